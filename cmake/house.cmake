@@ -1,0 +1,87 @@
+# What every folder's CMakeLists.txt uses: the compiler's settings, the layout of build/, and
+# functions for libraries' tests and benchmarks.
+
+include(GNUInstallDirs)
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+
+if(NOT CMAKE_BUILD_TYPE)
+  set(CMAKE_BUILD_TYPE Release)
+endif()
+set(CMAKE_CXX_FLAGS_RELEASE "-O3 -g1")
+set(CMAKE_C_FLAGS_RELEASE "-O3 -g1")
+# Contracted or reordered arithmetic would give other samples on other machines.
+add_compile_options(-Wall -Wextra -Werror -ffp-contract=off)
+add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wnon-virtual-dtor>)
+add_compile_definitions(_FILE_OFFSET_BITS=64)
+
+set(HOUSE_SANITIZE "" CACHE STRING "Sanitizers to build with, such as address,undefined or thread")
+if(HOUSE_SANITIZE)
+  add_compile_options(-O1 -fno-omit-frame-pointer -fsanitize=${HOUSE_SANITIZE}
+                      -fno-sanitize-recover=undefined)
+  add_link_options(-fsanitize=${HOUSE_SANITIZE})
+endif()
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+  set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
+endif()
+find_program(LLD ld.lld)
+if(LLD)
+  add_link_options(-fuse-ld=lld)
+endif()
+
+# The build folder is laid out like an installed system.
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
+set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
+set(CMAKE_INSTALL_RPATH "$ORIGIN/../lib")
+
+# Where programs look for their own files: link house_prefix, and PREFIX is that path's text.
+set(HOUSE_PREFIX ${CMAKE_BINARY_DIR} CACHE PATH "Root of the installed system: /usr in a package")
+add_library(house_prefix INTERFACE)
+target_compile_definitions(house_prefix INTERFACE PREFIX="${HOUSE_PREFIX}")
+
+find_package(Threads REQUIRED)
+find_package(PkgConfig REQUIRED)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+
+# house_test(NAME SOURCES file... [LIBS library...] [SPACE | SERVER] [TIMEOUT seconds])
+#
+# One GoogleTest program, run by CTest as one test. SPACE gives it a /dev/shm and an IPC space of
+# its own; SERVER also a running audio server. Programs that the test starts are found through
+# HOUSE_BUILD, the build folder's path, which is set in its environment.
+function(house_test name)
+  cmake_parse_arguments(arg "SPACE;SERVER" "TIMEOUT" "SOURCES;LIBS" ${ARGN})
+  add_executable(${name} ${arg_SOURCES})
+  target_link_libraries(${name} PRIVATE ${arg_LIBS} GTest::gmock GTest::gtest_main)
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+  set(launcher)
+  if(arg_SERVER)
+    set(launcher ${CMAKE_SOURCE_DIR}/testing/private-space --server ${CMAKE_BINARY_DIR})
+  elseif(arg_SPACE)
+    set(launcher ${CMAKE_SOURCE_DIR}/testing/private-space)
+  endif()
+  add_test(NAME ${name} COMMAND ${launcher} $<TARGET_FILE:${name}>)
+  if(NOT arg_TIMEOUT)
+    set(arg_TIMEOUT 300)
+  endif()
+  set_tests_properties(${name} PROPERTIES TIMEOUT ${arg_TIMEOUT}
+                       ENVIRONMENT "HOUSE_BUILD=${CMAKE_BINARY_DIR};LC_ALL=C.UTF-8")
+endfunction()
+
+# house_bench(NAME SOURCES file... [LIBS library...])
+#
+# A program that prints rows of the speed table; `./check --bench` runs every build/bench/*.
+function(house_bench name)
+  cmake_parse_arguments(arg "" "" "SOURCES;LIBS" ${ARGN})
+  add_executable(${name} ${arg_SOURCES})
+  target_link_libraries(${name} PRIVATE ${arg_LIBS})
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
+endfunction()
