@@ -14,8 +14,11 @@ if(NOT CMAKE_BUILD_TYPE)
 endif()
 set(CMAKE_CXX_FLAGS_RELEASE "-O3 -g1")
 set(CMAKE_C_FLAGS_RELEASE "-O3 -g1")
-# Contracted or reordered arithmetic would give other samples on other machines.
-add_compile_options(-Wall -Wextra -Werror -ffp-contract=off)
+# GCC 12 sees overlapping copies in plain string additions.
+add_compile_options(-Wall -Wextra -Werror $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-restrict>)
+# Contracted or reordered arithmetic would give other samples on other machines. Nobody looks at
+# floating-point traps, and without them loops that clip can use vectors.
+add_compile_options(-ffp-contract=off -fno-trapping-math)
 add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wnon-virtual-dtor>)
 add_compile_definitions(_FILE_OFFSET_BITS=64)
 

@@ -1,0 +1,259 @@
+// An ALSA sound card that exists in time only: it plays into a file and records from one, at the
+// pace of a clock of its own. asound.conf names it hw:, so that programs find it unchanged.
+//
+// SOUNDCARD_EVENTS makes it fail on request: a list such as "overrun@24000 suspend@48000 short@100"
+// of what happens once a program has moved that many frames to or from the card. From `short` on,
+// it moves no more than 7 frames in one transfer.
+
+#include <alsa/asoundlib.h>
+#include <alsa/pcm_external.h>
+#include <sys/timerfd.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <ctime>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "soundcard/tape.h"
+
+namespace {
+
+int64_t Now() {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  return now.tv_sec * 1'000'000'000LL + now.tv_nsec;
+}
+
+struct Incident {
+  std::string kind;
+  uint64_t frame;
+};
+
+std::vector<Incident> ReadIncidents() {
+  std::vector<Incident> incidents;
+  const char* text = std::getenv("SOUNDCARD_EVENTS");
+  char kind[16];
+  unsigned long frame;
+  int length;
+  while (text && std::sscanf(text, " %15[a-z]@%lu%n", kind, &frame, &length) == 2) {
+    incidents.push_back({kind, frame});
+    text += length;
+  }
+  return incidents;
+}
+
+struct Card {
+  snd_pcm_ioplug_t io{};
+  int timer = -1;
+  double rate = 0;      // frames a second, as this card's clock counts them
+  int64_t started = 0;  // when the current run began
+  uint64_t moved = 0;   // frames taken from the program or given to it
+  std::vector<Incident> incidents = ReadIncidents();
+  bool short_transfers = false;
+  soundcard::Recorder recorder;
+  soundcard::Source source;
+
+  /// Frames moved since this run began.
+  uint64_t Elapsed() const { return static_cast<uint64_t>((Now() - started) * rate / 1e9); }
+};
+
+Card& CardOf(snd_pcm_ioplug_t* io) { return *static_cast<Card*>(io->private_data); }
+
+int Start(snd_pcm_ioplug_t* io) {
+  Card& card = CardOf(io);
+  card.started = Now();
+  // A tick each quarter period: finer than any program asks for, and it stays readable until the
+  // next transfer looks.
+  const long tick = static_cast<long>(io->period_size * 1e9 / card.rate / 4) + 1;
+  const itimerspec interval{{tick / 1'000'000'000, tick % 1'000'000'000},
+                            {tick / 1'000'000'000, tick % 1'000'000'000}};
+  return timerfd_settime(card.timer, 0, &interval, nullptr) == 0 ? 0 : -errno;
+}
+
+int Stop(snd_pcm_ioplug_t* io) {
+  Card& card = CardOf(io);
+  const itimerspec off{};
+  timerfd_settime(card.timer, 0, &off, nullptr);
+  return 0;
+}
+
+snd_pcm_sframes_t Pointer(snd_pcm_ioplug_t* io) {
+  Card& card = CardOf(io);
+  if (io->state != SND_PCM_STATE_RUNNING && io->state != SND_PCM_STATE_DRAINING) return io->hw_ptr;
+  uint64_t position = card.Elapsed();
+  if (!card.incidents.empty() && card.moved >= card.incidents.front().frame) {
+    const std::string kind = card.incidents.front().kind;
+    card.incidents.erase(card.incidents.begin());
+    if (kind == "short") {
+      card.short_transfers = true;
+    } else if (kind == "suspend") {
+      snd_pcm_ioplug_set_state(io, SND_PCM_STATE_SUSPENDED);
+      return io->hw_ptr;
+    } else {
+      return -EPIPE;
+    }
+  }
+  const bool playback = io->stream == SND_PCM_STREAM_PLAYBACK;
+  const uint64_t limit = playback ? io->appl_ptr : io->appl_ptr + io->buffer_size;
+  if (position > limit) {
+    if (io->state != SND_PCM_STATE_DRAINING) return -EPIPE;
+    position = limit;
+  }
+  return static_cast<snd_pcm_sframes_t>(position);
+}
+
+void Encode(int16_t sample, snd_pcm_format_t format, char* to) {
+  const int32_t wide = sample * 65536;
+  const float fraction = sample / 32768.0f;
+  switch (format) {
+    case SND_PCM_FORMAT_S16_LE:
+      std::memcpy(to, &sample, 2);
+      break;
+    case SND_PCM_FORMAT_S24_3LE:
+      std::memcpy(to, reinterpret_cast<const char*>(&wide) + 1, 3);
+      break;
+    case SND_PCM_FORMAT_S32_LE:
+      std::memcpy(to, &wide, 4);
+      break;
+    default:
+      std::memcpy(to, &fraction, 4);
+  }
+}
+
+snd_pcm_sframes_t Transfer(snd_pcm_ioplug_t* io, const snd_pcm_channel_area_t* areas,
+                           snd_pcm_uframes_t offset, snd_pcm_uframes_t size) {
+  Card& card = CardOf(io);
+  if (card.short_transfers) size = std::min<snd_pcm_uframes_t>(size, 7);
+  const unsigned sample_bytes = snd_pcm_format_physical_width(io->format) / 8;
+  for (snd_pcm_uframes_t frame = offset; frame < offset + size; ++frame) {
+    for (unsigned channel = 0; channel < io->channels; ++channel) {
+      const snd_pcm_channel_area_t& area = areas[channel];
+      char* sample = static_cast<char*>(area.addr) + (area.first + frame * area.step) / 8;
+      if (io->stream == SND_PCM_STREAM_PLAYBACK)
+        card.recorder.Write(sample, sample_bytes);
+      else
+        Encode(card.source.Next(channel, io->channels), io->format, sample);
+    }
+  }
+  card.moved += size;
+  return size;
+}
+
+int SetHardware(snd_pcm_ioplug_t* io, snd_pcm_hw_params_t*) {
+  Card& card = CardOf(io);
+  card.rate = soundcard::TrueRate(io->rate);
+  if (io->stream == SND_PCM_STREAM_PLAYBACK)
+    card.recorder.Open(io->format == SND_PCM_FORMAT_FLOAT_LE ? 3 : 1,
+                       snd_pcm_format_physical_width(io->format), io->channels, io->rate);
+  else
+    card.source.Open();
+  return 0;
+}
+
+/// Goes on where the card was suspended. ALSA ignores a failure of this call.
+int Resume(snd_pcm_ioplug_t* io) {
+  Start(io);
+  CardOf(io).started -= static_cast<int64_t>(io->hw_ptr * 1e9 / CardOf(io).rate);
+  return snd_pcm_ioplug_set_state(io, SND_PCM_STATE_RUNNING);
+}
+
+int PollEvents(snd_pcm_ioplug_t* io, pollfd* entries, unsigned, unsigned short* events) {
+  Card& card = CardOf(io);
+  *events = 0;
+  if (!(entries[0].revents & POLLIN)) return 0;
+  uint64_t ticks;
+  if (read(card.timer, &ticks, sizeof ticks) < 0) return 0;
+  const snd_pcm_sframes_t available = snd_pcm_avail_update(io->pcm);
+  const unsigned short ready = io->stream == SND_PCM_STREAM_PLAYBACK ? POLLOUT : POLLIN;
+  if (available < 0 || io->state == SND_PCM_STATE_SUSPENDED)
+    *events = ready | POLLERR;
+  else if (static_cast<snd_pcm_uframes_t>(available) >= io->period_size)
+    *events = ready;
+  return 0;
+}
+
+int Close(snd_pcm_ioplug_t* io) {
+  std::unique_ptr<Card> card(&CardOf(io));
+  close(card->timer);
+  return 0;
+}
+
+constexpr snd_pcm_ioplug_callback_t MakeCallbacks() {
+  snd_pcm_ioplug_callback_t callbacks{};
+  callbacks.start = Start;
+  callbacks.stop = Stop;
+  callbacks.pointer = Pointer;
+  callbacks.transfer = Transfer;
+  callbacks.close = Close;
+  callbacks.hw_params = SetHardware;
+  callbacks.resume = Resume;
+  callbacks.poll_revents = PollEvents;
+  return callbacks;
+}
+
+constexpr snd_pcm_ioplug_callback_t kCallbacks = MakeCallbacks();
+
+int SetLimits(snd_pcm_ioplug_t& io) {
+  constexpr unsigned kAccess[] = {SND_PCM_ACCESS_RW_INTERLEAVED, SND_PCM_ACCESS_RW_NONINTERLEAVED,
+                                  SND_PCM_ACCESS_MMAP_INTERLEAVED,
+                                  SND_PCM_ACCESS_MMAP_NONINTERLEAVED};
+  constexpr unsigned kFormats[] = {SND_PCM_FORMAT_S16_LE, SND_PCM_FORMAT_S24_3LE,
+                                   SND_PCM_FORMAT_S32_LE, SND_PCM_FORMAT_FLOAT_LE};
+  const struct {
+    int parameter;
+    unsigned low, high;
+  } ranges[] = {{SND_PCM_IOPLUG_HW_CHANNELS, 1, 8},
+                {SND_PCM_IOPLUG_HW_RATE, 8000, 192000},
+                {SND_PCM_IOPLUG_HW_PERIOD_BYTES, 64, 1 << 20},
+                {SND_PCM_IOPLUG_HW_BUFFER_BYTES, 128, 1 << 22},
+                {SND_PCM_IOPLUG_HW_PERIODS, 2, 64}};
+  int error = snd_pcm_ioplug_set_param_list(&io, SND_PCM_IOPLUG_HW_ACCESS, 4, kAccess);
+  if (!error) error = snd_pcm_ioplug_set_param_list(&io, SND_PCM_IOPLUG_HW_FORMAT, 4, kFormats);
+  for (const auto& range : ranges)
+    if (!error)
+      error = snd_pcm_ioplug_set_param_minmax(&io, range.parameter, range.low, range.high);
+  return error;
+}
+
+}  // namespace
+
+extern "C" {
+
+SND_PCM_PLUGIN_DEFINE_FUNC(soundcard) {
+  (void)root;
+  snd_config_iterator_t i, next;
+  snd_config_for_each(i, next, conf) {
+    const char* id;
+    if (snd_config_get_id(snd_config_iterator_entry(i), &id) < 0) continue;
+    if (std::strcmp(id, "type") == 0 || std::strcmp(id, "comment") == 0 ||
+        std::strcmp(id, "hint") == 0)
+      continue;
+    SNDERR("Unknown field %s", id);
+    return -EINVAL;
+  }
+  auto card = std::make_unique<Card>();
+  card->timer = timerfd_create(CLOCK_MONOTONIC, TFD_NONBLOCK | TFD_CLOEXEC);
+  snd_pcm_ioplug_t& io = card->io;
+  io.version = SND_PCM_IOPLUG_VERSION;
+  io.name = "Stand-in sound card";
+  io.flags = SND_PCM_IOPLUG_FLAG_BOUNDARY_WA;
+  io.poll_fd = card->timer;
+  io.poll_events = POLLIN;
+  io.callback = &kCallbacks;
+  io.private_data = card.get();
+  int error = snd_pcm_ioplug_create(&io, name, stream, mode);
+  if (error < 0) {
+    close(card->timer);
+    return error;
+  }
+  error = SetLimits(io);
+  *pcmp = io.pcm;
+  card.release();  // Close owns it from here on
+  if (error < 0) snd_pcm_ioplug_delete(&io);
+  return error;
+}
+
+SND_PCM_PLUGIN_SYMBOL(soundcard)
+}

@@ -1,0 +1,55 @@
+#include "support/command.h"
+
+#include <sys/wait.h>
+
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <stdexcept>
+
+namespace house {
+
+std::string BuildFolder() {
+  const char* build = std::getenv("HOUSE_BUILD");
+  if (!build) throw std::runtime_error("HOUSE_BUILD is not set: run this test through CTest.");
+  return build;
+}
+
+Outcome Run(const std::string& line) {
+  // One pair of braces around it all, so that redirection and PATH hold for the whole line.
+  const std::string whole =
+      "exec 2>&1; export PATH='" + BuildFolder() + "/bin':\"$PATH\"; { " + line + "\n}";
+  std::FILE* pipe = popen(whole.c_str(), "r");
+  if (!pipe) throw std::runtime_error("The shell does not start.");
+  Outcome outcome{};
+  std::array<char, 4096> part;
+  while (const size_t size = std::fread(part.data(), 1, part.size(), pipe))
+    outcome.output.append(part.data(), size);
+  const int status = pclose(pipe);
+  outcome.status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+  return outcome;
+}
+
+Outcome RunWithHardware(const std::string& line) {
+  ScratchFolder scratch;
+  const std::string script = scratch / "line";
+  std::FILE* file = std::fopen(script.c_str(), "w");
+  std::fputs(line.c_str(), file);
+  std::fclose(file);
+  const std::string launcher = std::string(HOUSE_SOURCE) + "/testing/with-hardware";
+  return Run("'" + launcher + "' '" + BuildFolder() + "' bash '" + script + "'");
+}
+
+ScratchFolder::ScratchFolder() {
+  std::string name = std::filesystem::temp_directory_path() / "house-XXXXXX";
+  if (!mkdtemp(name.data())) throw std::runtime_error("No scratch folder can be made.");
+  path_ = name;
+}
+
+ScratchFolder::~ScratchFolder() {
+  std::error_code ignored;
+  std::filesystem::remove_all(path_, ignored);
+}
+
+}  // namespace house

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string>
+
+/// For tests that use programs as a user would.
+namespace house {
+
+struct Outcome {
+  int status;          ///< exit status, or 128 + the signal that ended it
+  std::string output;  ///< standard output and standard error, in the order they were written
+};
+
+/// Runs a line of shell text with the build's programs first in the PATH, and waits for its end.
+Outcome Run(const std::string& line);
+
+/// The same on a machine with the stand-ins for MIDI, a sound card and OSS.
+Outcome RunWithHardware(const std::string& line);
+
+/// The build folder; programs are in its bin/.
+std::string BuildFolder();
+
+/// A new folder that is removed with the object.
+class ScratchFolder {
+ public:
+  ScratchFolder();
+  ~ScratchFolder();
+  ScratchFolder(const ScratchFolder&) = delete;
+  ScratchFolder& operator=(const ScratchFolder&) = delete;
+
+  const std::string& path() const { return path_; }
+  std::string operator/(const std::string& name) const { return path_ + "/" + name; }
+
+ private:
+  std::string path_;
+};
+
+}  // namespace house

@@ -1,0 +1,105 @@
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <fstream>
+
+#include "support/command.h"
+
+using house::RunWithHardware;
+using testing::HasSubstr;
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+double Seconds(Clock::time_point since) {
+  return std::chrono::duration<double>(Clock::now() - since).count();
+}
+
+/// A MIDI file with four notes, an eighth each at 120 beats a minute, and a system-exclusive.
+void WriteMidiFile(const std::string& path) {
+  std::string track;
+  for (char note = 60; note < 64; ++note)
+    track += std::string({note > 60 ? '\x30' : '\0', '\x90', note, 100, '\x30', '\x80', note, 0});
+  track += std::string({0, '\xf0', 7, 1, 2, 3, 4, 5, 6, '\xf7', 0, '\xff', '\x2f', 0});
+  const std::string head{"MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0", 21};
+  std::ofstream(path, std::ios::binary) << head << static_cast<char>(track.size()) << track;
+}
+
+TEST(StandIns, MidiArrivesInOrderAndNotEarly) {
+  house::ScratchFolder scratch;
+  WriteMidiFile(scratch / "notes.mid");
+  const auto start = Clock::now();
+  const house::Outcome run =
+      RunWithHardware("stdbuf -oL aseqdump > " + (scratch / "log") + " & dump=$!\n" +
+                      "until aconnect -l | grep -q aseqdump; do sleep 0.01; done\n" +
+                      "aplaymidi -d 0 -p aseqdump " + (scratch / "notes.mid") + "\n" +
+                      "until grep -q unsubscribed " + (scratch / "log") +
+                      "; do sleep 0.01; done\n" + "kill $dump; cat " + (scratch / "log"));
+  EXPECT_GE(Seconds(start), 1.75);
+  std::string notes;
+  for (size_t at = 0; (at = run.output.find("Note ", at)) != std::string::npos; ++at)
+    notes += run.output.substr(at, 8) + run.output.substr(run.output.find("note ", at) + 5, 3);
+  EXPECT_EQ(notes,
+            "Note on 60,Note off60,Note on 61,Note off61,Note on 62,Note off62,Note on 63,"
+            "Note off63,")
+      << run.output;
+  EXPECT_THAT(run.output, HasSubstr("F0 01 02 03 04 05 06 F7"));
+}
+
+TEST(StandIns, SoundCardPlaysAndRecordsAtItsPace) {
+  house::ScratchFolder scratch;
+  const std::string in = scratch / "in.wav", out = scratch / "out.wav", taken = scratch / "rec.wav";
+  auto start = Clock::now();
+  house::Outcome run = RunWithHardware("sox -n -D -r 48000 -c 2 -b 16 " + in +
+                                       " synth 1 sine 440 vol 0.5\n" + "SOUNDCARD_PLAYBACK=" + out +
+                                       " aplay -q -D hw:0 " + in + " && cmp " + in + " " + out);
+  EXPECT_EQ(run.status, 0) << run.output;
+  EXPECT_GE(Seconds(start), 1.0);
+
+  start = Clock::now();
+  run = RunWithHardware("SOUNDCARD_CAPTURE=" + in + " arecord -q -f dat -d 1 " + taken +
+                        " && sox " + in + " " + scratch.path() + "/a.raw && sox " + taken + " " +
+                        scratch.path() + "/b.raw && cmp " + scratch.path() + "/[ab].raw");
+  EXPECT_EQ(run.status, 0) << run.output;
+  EXPECT_GE(Seconds(start), 1.0);
+}
+
+TEST(StandIns, SoundCardFailsOnRequest) {
+  const house::Outcome run = RunWithHardware(
+      "sox -n -r 48000 -c 2 -b 16 -t wav - synth 2 sine 440 vol 0.5 |\n"
+      "SOUNDCARD_EVENTS='overrun@9600 suspend@60000 short@70000' aplay -D hw:0 -");
+  EXPECT_THAT(run.output, HasSubstr("underrun"));
+  EXPECT_THAT(run.output, HasSubstr("Suspended"));
+  EXPECT_EQ(run.status, 0) << run.output;
+}
+
+TEST(StandIns, OssDevicesAnswer) {
+  house::ScratchFolder scratch;
+  const std::string in = scratch / "in.wav", out = scratch / "out.wav";
+  std::ofstream(scratch / "oss.py") << R"(
+import ossaudiodev as oss, sys, warnings
+card = oss.open('w')
+card.setparameters(oss.AFMT_S16_LE, 2, 48000)
+sound = open(sys.argv[1], 'rb').read()[44:]
+card.writeall(sound)
+card.sync()
+card.close()
+card = oss.open('r')
+card.setparameters(oss.AFMT_S16_LE, 2, 48000)
+assert card.read(len(sound)) == sound
+mixer = oss.openmixer()
+mixer.set(oss.SOUND_MIXER_VOLUME, (30, 40))
+assert mixer.get(oss.SOUND_MIXER_VOLUME) == (30, 40)
+)";
+  const auto start = Clock::now();
+  const house::Outcome run =
+      RunWithHardware("sox -n -D -r 48000 -c 2 -b 16 " + in + " synth 0.5 sine 440 vol 0.5\n" +
+                      "export SOUNDCARD_CAPTURE=" + in + " SOUNDCARD_PLAYBACK=" + out + "\n" +
+                      "/usr/bin/python3 -W ignore " + (scratch / "oss.py") + " " + in + " && cmp " +
+                      in + " " + out);
+  EXPECT_EQ(run.status, 0) << run.output;
+  EXPECT_GE(Seconds(start), 1.0);
+}
+
+}  // namespace
