@@ -1,0 +1,285 @@
+#include "audioio/audioio-db-server.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <exception>
+#include <system_error>
+
+#include "audioio/audioio.h"
+#include "base/dbc.h"
+#include "base/hxu_utils.h"
+#include "base/vmr-error.h"
+#include "base/vmr-logger.h"
+
+namespace {
+
+constexpr char kUnit[] = "audioio-db-server";
+constexpr std::chrono::seconds kWait(5);
+
+void Log(int level, const std::string& text) {
+  VMR_LOGGER::instance().log_message(level, kUnit, text);
+}
+
+bool IsInput(const AUDIO_IO& object) { return object.io_mode() == AUDIO_IO::io_read; }
+
+/// Moves one slot between the object and its ring. An object that fails is given up.
+void Transfer(AUDIO_IO& object, AUDIO_IO_DB_BUFFER& ring) {
+  std::string reason;
+  try {
+    if (IsInput(object)) {
+      object.read_buffer(&ring.write_slot());
+      ring.advance_write_pointer();
+      if (object.finished()) ring.set_finished();
+    } else {
+      object.write_buffer(&ring.read_slot());
+      if (object.finished())
+        ring.set_finished();
+      else
+        ring.advance_read_pointer();
+    }
+    return;
+  } catch (const VMR_ERROR& error) {
+    reason = error.message();
+  } catch (const AUDIO_IO::SETUP_ERROR& error) {
+    reason = error.message();
+  } catch (const std::exception& error) {
+    reason = error.what();
+  } catch (...) {
+    reason = "unknown error";
+  }
+  Log(VMR_LOGGER::ERROR, "Disk i/o of \"" + object.label() + "\" failed: " + reason);
+  ring.set_finished();
+}
+
+}  // namespace
+
+/// While one exists, the disk thread is at no ring and no object.
+class AUDIO_IO_DB_SERVER::PAUSE {
+ public:
+  explicit PAUSE(AUDIO_IO_DB_SERVER& server) : server_(server) {
+    std::unique_lock lock(server_.mutex_);
+    ++server_.pauses_;
+    server_.changed_.wait(lock, [this] { return !server_.serving_; });
+  }
+  ~PAUSE() {
+    std::lock_guard lock(server_.mutex_);
+    --server_.pauses_;
+    server_.idle_passes_ = 0;
+    server_.changed_.notify_all();
+    server_.signal_client_activity();
+  }
+  PAUSE(const PAUSE&) = delete;
+  PAUSE& operator=(const PAUSE&) = delete;
+
+ private:
+  AUDIO_IO_DB_SERVER& server_;
+};
+
+AUDIO_IO_DB_SERVER::AUDIO_IO_DB_SERVER() { Log(VMR_LOGGER::SYSTEM, "constructor"); }
+
+AUDIO_IO_DB_SERVER::~AUDIO_IO_DB_SERVER() {
+  Log(VMR_LOGGER::SYSTEM, "destructor");
+  {
+    std::lock_guard lock(mutex_);
+    exit_request_ = true;
+    changed_.notify_all();
+  }
+  signal_client_activity();
+  if (thread_.joinable()) thread_.join();
+  flush();
+}
+
+void AUDIO_IO_DB_SERVER::set_buffer_defaults(int count, int buffersize) {
+  DBC_REQUIRE(!is_running(), "is_running() != true");
+  // A ring needs a slot to fill, one to empty and one between them.
+  buffercount_ = std::max(count, 3);
+  buffersize_ = std::max(buffersize, 1);
+}
+
+std::vector<AUDIO_IO_DB_SERVER::CLIENT>::iterator AUDIO_IO_DB_SERVER::find(const AUDIO_IO* object) {
+  return std::find_if(clients_.begin(), clients_.end(),
+                      [object](const CLIENT& client) { return client.object == object; });
+}
+
+void AUDIO_IO_DB_SERVER::register_client(AUDIO_IO* object) {
+  DBC_REQUIRE(object != nullptr, "aobject != 0");
+  auto ring = std::make_unique<AUDIO_IO_DB_BUFFER>(
+      buffercount_, std::max(buffersize_, object->buffersize()), object->channels());
+  Log(VMR_LOGGER::SYSTEM, (STRING_BUILDER() << "Registering client " << clients_.size()
+                                            << ". Buffer count " << buffercount_ << ".")
+                              .text());
+  PAUSE pause(*this);
+  clients_.push_back({object, std::move(ring), 0});
+}
+
+void AUDIO_IO_DB_SERVER::unregister_client(AUDIO_IO* object) {
+  PAUSE pause(*this);
+  const auto client = find(object);
+  if (client == clients_.end()) {
+    Log(VMR_LOGGER::SYSTEM, "unregister_client failed (2)");
+    return;
+  }
+  Log(VMR_LOGGER::SYSTEM, "unregister_client " + object->name() + ".");
+  write_out(*client);
+  clients_.erase(client);
+}
+
+AUDIO_IO_DB_BUFFER* AUDIO_IO_DB_SERVER::get_client_buffer(const AUDIO_IO* object) const {
+  for (const CLIENT& client : clients_)
+    if (client.object == object) return client.ring.get();
+  return nullptr;
+}
+
+void AUDIO_IO_DB_SERVER::seek_client(AUDIO_IO* object, int64_t position) {
+  PAUSE pause(*this);
+  const auto client = find(object);
+  if (client != clients_.end()) write_out(*client);
+  object->seek_position_in_samples(position);
+  if (client != clients_.end()) client->ring->reset();
+}
+
+void AUDIO_IO_DB_SERVER::start() {
+  DBC_REQUIRE(!is_running(), "is_running() != true");
+  Log(VMR_LOGGER::SYSTEM, "start");
+  if (!thread_.joinable()) {
+    try {
+      thread_ = std::thread(&AUDIO_IO_DB_SERVER::run, this);
+    } catch (const std::system_error&) {
+      Log(VMR_LOGGER::INFO, "pthread_create failed, exiting");
+      std::exit(1);
+    }
+  }
+  {
+    std::lock_guard lock(mutex_);
+    stop_request_ = false;
+    running_ = true;
+    idle_passes_ = 0;
+    changed_.notify_all();
+  }
+  Log(VMR_LOGGER::SYSTEM, "starting processing");
+}
+
+void AUDIO_IO_DB_SERVER::stop() {
+  Log(VMR_LOGGER::SYSTEM, "stop");
+  {
+    std::lock_guard lock(mutex_);
+    stop_request_ = running_;
+  }
+  signal_client_activity();
+}
+
+bool AUDIO_IO_DB_SERVER::is_running() const {
+  std::lock_guard lock(mutex_);
+  return running_;
+}
+
+template <typename Done>
+void AUDIO_IO_DB_SERVER::wait(const char* what, Done done) {
+  std::unique_lock lock(mutex_);
+  const bool in_time = changed_.wait_for(lock, kWait, [&] { return !running_ || done(); });
+  lock.unlock();
+  if (!in_time) Log(VMR_LOGGER::INFO, std::string(what) + " failed; timeout");
+}
+
+void AUDIO_IO_DB_SERVER::wait_for_stop() {
+  wait("wait_for_stop", [] { return false; });
+}
+
+void AUDIO_IO_DB_SERVER::wait_for_full() {
+  if (!is_running() || clients_.empty()) {
+    Log(VMR_LOGGER::SYSTEM, "wait_for_full failed; not running");
+    return;
+  }
+  {
+    // A pass that is under way may have missed the latest change, so two idle ones must follow.
+    std::lock_guard lock(mutex_);
+    idle_passes_ = 0;
+  }
+  signal_client_activity();
+  wait("wait_for_full", [this] { return idle_passes_ > 1; });
+}
+
+void AUDIO_IO_DB_SERVER::wait_for_space(const AUDIO_IO_DB_BUFFER& ring) {
+  wait("wait_for_space", [&ring] { return ring.write_space() > 0 || ring.finished(); });
+}
+
+void AUDIO_IO_DB_SERVER::signal_client_activity() {
+  if (drowsy_.exchange(0) == 1) drowsy_.notify_one();
+}
+
+void AUDIO_IO_DB_SERVER::write_out(CLIENT& client) {
+  AUDIO_IO_DB_BUFFER& ring = *client.ring;
+  client.slots = 0;
+  if (IsInput(*client.object)) return;
+  while (!ring.finished() && ring.read_space() > 0) {
+    Log(VMR_LOGGER::INFO, (STRING_BUILDER() << "Flushing buffer " << ring.read_pointer()
+                                            << " of client " << &client - clients_.data()
+                                            << " read_space: " << ring.read_space() << ".")
+                              .text());
+    Transfer(*client.object, ring);
+  }
+  if (ring.read_space() > 0)
+    Log(VMR_LOGGER::ERROR,
+        (STRING_BUILDER() << "Error! " << ring.read_space() << " buffers could not be written to \""
+                          << client.object->label() << "\".")
+            .text());
+}
+
+void AUDIO_IO_DB_SERVER::flush() {
+  PAUSE pause(*this);
+  for (CLIENT& client : clients_) {
+    write_out(client);
+    client.ring->reset();
+  }
+}
+
+bool AUDIO_IO_DB_SERVER::serve_clients(bool outputs_only) {
+  bool moved = false;
+  for (CLIENT& client : clients_) {
+    AUDIO_IO_DB_BUFFER& ring = *client.ring;
+    const bool input = IsInput(*client.object);
+    if (ring.finished() || (input && outputs_only)) continue;
+    if (client.slots == 0) client.slots = input ? ring.write_space() : ring.read_space();
+    if (client.slots == 0) continue;
+    --client.slots;
+    Transfer(*client.object, ring);
+    moved = true;
+  }
+  return moved;
+}
+
+void AUDIO_IO_DB_SERVER::run() {
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGINT);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+  Log(VMR_LOGGER::SYSTEM, "Hey, in the I/O loop!");
+
+  std::unique_lock lock(mutex_);
+  while (!exit_request_) {
+    if (!running_ || pauses_ > 0) {
+      changed_.wait(lock);
+      continue;
+    }
+    const bool stopping = stop_request_;
+    if (idle_passes_ > 0) drowsy_.exchange(1);
+    serving_ = true;
+    lock.unlock();
+    const bool moved = serve_clients(stopping);
+    lock.lock();
+    serving_ = false;
+    idle_passes_ = moved ? 0 : idle_passes_ + 1;
+    if (stopping && stop_request_ && !moved) running_ = stop_request_ = false;
+    changed_.notify_all();
+
+    if (running_ && !stop_request_ && !exit_request_ && idle_passes_ > 1) {
+      lock.unlock();
+      drowsy_.wait(1);
+      lock.lock();
+    }
+  }
+}

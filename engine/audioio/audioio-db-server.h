@@ -1,0 +1,92 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "audioio/audioio-db-buffer.h"
+
+class AUDIO_IO;
+
+/// The disk thread: reads ahead of the engine and writes behind it, for every object that is
+/// registered. The engine's thread only touches the rings.
+///
+/// Whatever an output's ring holds reaches the object before the server stops, before the object is
+/// sought and before it is unregistered.
+class AUDIO_IO_DB_SERVER {
+ public:
+  AUDIO_IO_DB_SERVER();
+  ~AUDIO_IO_DB_SERVER();
+  AUDIO_IO_DB_SERVER(const AUDIO_IO_DB_SERVER&) = delete;
+  AUDIO_IO_DB_SERVER& operator=(const AUDIO_IO_DB_SERVER&) = delete;
+
+  /// Slots in a ring, and samples in a slot, for objects registered from now on.
+  void set_buffer_defaults(int count, int buffersize);
+
+  /// The object must be open, and stay so until it is unregistered. Its mode tells the ring's
+  /// direction.
+  void register_client(AUDIO_IO* object);
+  void unregister_client(AUDIO_IO* object);
+  /// None when the object isn't registered.
+  AUDIO_IO_DB_BUFFER* get_client_buffer(const AUDIO_IO* object) const;
+  /// Moves the object to another position and empties its ring.
+  void seek_client(AUDIO_IO* object, int64_t position);
+
+  void start();
+  /// Asks the thread to stop, which it does when all outputs are written.
+  void stop();
+  bool is_running() const;
+  // These wait for 5 seconds at most.
+  void wait_for_stop();
+  /// Until there is nothing left to read ahead or to write.
+  void wait_for_full();
+  /// Until the ring has a free slot, has finished or the server has stopped.
+  void wait_for_space(const AUDIO_IO_DB_BUFFER& ring);
+
+  /// Writes out what the outputs' rings hold, then empties all rings.
+  void flush();
+
+  /// To be called after each change to a ring. Doesn't block.
+  void signal_client_activity();
+
+ private:
+  struct CLIENT {
+    AUDIO_IO* object;
+    std::unique_ptr<AUDIO_IO_DB_BUFFER> ring;
+    /// How many the disk thread may move before it looks at the engine's side of the ring again.
+    int slots;
+  };
+  class PAUSE;
+
+  std::vector<CLIENT>::iterator find(const AUDIO_IO* object);
+  template <typename Done>
+  void wait(const char* what, Done done);
+  void run();
+  bool serve_clients(bool outputs_only);
+  void write_out(CLIENT& client);
+
+  /// Changed only while the disk thread pauses.
+  std::vector<CLIENT> clients_;
+  int buffercount_ = 32;
+  int buffersize_ = 1024;
+  std::thread thread_;
+
+  /// The disk thread sets 1 before the pass after which it sleeps if there was nothing to do.
+  /// Whoever gives it something to do sets 0 and wakes it. Both exchange the value, so that one of
+  /// them sees what the other has done.
+  std::atomic<int> drowsy_ = 0;
+
+  /// Guards what follows; never held while an object reads or writes.
+  mutable std::mutex mutex_;
+  std::condition_variable changed_;
+  bool running_ = false;
+  bool stop_request_ = false;
+  bool exit_request_ = false;
+  bool serving_ = false;  ///< the disk thread is at the rings
+  int pauses_ = 0;
+  int idle_passes_ = 0;  ///< passes over all rings, one after the other, that moved nothing
+};
