@@ -1,0 +1,38 @@
+#include "operators/audiofx.h"
+
+#include <vector>
+
+#include "base/dbc.h"
+#include "base/hxu_utils.h"
+#include "base/vmr-logger.h"
+
+namespace {
+constexpr char kUnit[] = "audiofx";
+}
+
+void EFFECT_BASE::init(SAMPLE_BUFFER* sbuf) {
+  VMR_LOGGER::instance().log_message(
+      VMR_LOGGER::OBJECTS, kUnit,
+      (STRING_BUILDER() << "(audiofx) Init w/ samplerate " << samples_per_second() << " for object "
+                        << name() << ".")
+          .text());
+  bind(sbuf);
+  DBC_ENSURE(channels() > 0, "channels() > 0");
+  DBC_ENSURE(samples_per_second() > 0, "samples_per_second() > 0");
+}
+
+void EFFECT_BASE::set_samples_per_second(int rate) {
+  VMR_LOGGER::instance().log_message(
+      VMR_LOGGER::OBJECTS, kUnit,
+      (STRING_BUILDER() << "Setting samplerate to " << rate << " for object " << name()
+                        << ". Old value " << samples_per_second() << ".")
+          .text());
+  if (rate == samples_per_second()) return;
+
+  std::vector<float> values;
+  for (int n = 1; n <= number_of_params(); ++n) values.push_back(get_parameter(n));
+  VMR_SAMPLERATE_AWARE::set_samples_per_second(rate);
+  // The first parameter may decide how many there are.
+  for (int n = 1; n <= number_of_params() && n <= static_cast<int>(values.size()); ++n)
+    set_parameter(n, values[n - 1]);
+}

@@ -1,0 +1,278 @@
+// Filters. Most are told frequencies in Hz; comb and allpass filters a delay in samples.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "operators/audiofx.h"
+#include "operators/delay-line.h"
+
+/// Groups the filters. What a channel remembers outlives release() and init(), so that sound goes
+/// on where it stopped; new channels start from silence.
+class EFFECT_FILTER : public EFFECT_BASE {
+ protected:
+  /// A frequency as a part of the sample rate, held to what gives stable coefficients.
+  double relative(float frequency) const {
+    return std::max(1e-4, std::min(double{frequency} / samples_per_second(), 0.4999));
+  }
+};
+
+/// What filters for a band of frequencies have in common. A width of 0 stands for half of the
+/// center frequency.
+template <typename BASE>
+class BAND_FILTER : public BASE {
+ public:
+  static std::span<const PARAMETER<BAND_FILTER>> parameters() {
+    static constexpr PARAMETER<BAND_FILTER> table[] = {
+        {"center-freq", [](const BAND_FILTER& f) { return f.center_; },
+         [](BAND_FILTER& f, float value) {
+           f.center_ = value;
+           f.design();
+         }},
+        {"width", [](const BAND_FILTER& f) { return f.width_; },
+         [](BAND_FILTER& f, float value) {
+           f.width_ = value == 0 ? f.center_ * 0.5f : value;
+           f.design();
+         }},
+    };
+    return table;
+  }
+
+ protected:
+  /// Computes the coefficients.
+  virtual void design() = 0;
+
+  float center_ = 1, width_ = 1;  // Hz
+};
+
+/// A second-order section: y = a0 x + a1 x' + a2 x'' - b0 y' - b1 y''.
+class EFFECT_BW_FILTER : public EFFECT_FILTER {
+ public:
+  void init(SAMPLE_BUFFER* sbuf) override;
+  void process() override;
+
+ protected:
+  float a0_ = 0, a1_ = 0, a2_ = 0;
+  float b0_ = 0, b1_ = 0;
+
+ private:
+  struct CHANNEL {
+    double x1 = 0, x2 = 0, y1 = 0, y2 = 0;
+  };
+  std::vector<CHANNEL> channels_;
+};
+
+class EFFECT_LOWPASS : public PARAMETERS<EFFECT_LOWPASS, EFFECT_BW_FILTER> {
+ public:
+  explicit EFFECT_LOWPASS(float cutoff = 1000) { set_parameters({cutoff}); }
+  static std::span<const PARAMETER<EFFECT_LOWPASS>> parameters();
+  std::string name() const override { return "Lowpass filter"; }
+
+ private:
+  void design();
+
+  float cutoff_ = 0;
+};
+
+class EFFECT_HIGHPASS : public PARAMETERS<EFFECT_HIGHPASS, EFFECT_BW_FILTER> {
+ public:
+  explicit EFFECT_HIGHPASS(float cutoff = 1000) { set_parameters({cutoff}); }
+  static std::span<const PARAMETER<EFFECT_HIGHPASS>> parameters();
+  std::string name() const override { return "Highpass filter"; }
+
+ private:
+  void design();
+
+  float cutoff_ = 0;
+};
+
+class EFFECT_BANDPASS : public PARAMETERS<EFFECT_BANDPASS, BAND_FILTER<EFFECT_BW_FILTER>> {
+ public:
+  explicit EFFECT_BANDPASS(float center = 1000, float width = 1000) {
+    set_parameters({center, width});
+  }
+  std::string name() const override { return "Bandpass filter"; }
+
+ private:
+  void design() override;
+};
+
+class EFFECT_BANDREJECT : public PARAMETERS<EFFECT_BANDREJECT, BAND_FILTER<EFFECT_BW_FILTER>> {
+ public:
+  explicit EFFECT_BANDREJECT(float center = 1000, float width = 1000) {
+    set_parameters({center, width});
+  }
+  std::string name() const override { return "Bandreject filter"; }
+
+ private:
+  void design() override;
+};
+
+/// What the filters with a delay line have in common. A shorter delay keeps the line's oldest
+/// samples, a longer one lets it fill up first.
+class DELAY_FILTER : public EFFECT_FILTER {
+ public:
+  void init(SAMPLE_BUFFER* sbuf) override;
+
+ protected:
+  float delay() const { return delay_; }
+  void set_delay(float samples);
+  /// Calls work(line, length, samples) for each channel.
+  template <typename WORK>
+  void for_each_line(WORK work);
+
+ private:
+  /// A delay with a fraction is rounded up.
+  size_t length() const { return std::max<size_t>(1, std::ceil(delay_)); }
+  void reserve();
+
+  float delay_ = 0;
+  std::vector<DELAY_LINE<float>> lines_;
+};
+
+/// Adds the output from `delay` samples ago, scaled by radius ^ delay.
+class EFFECT_COMB_FILTER : public PARAMETERS<EFFECT_COMB_FILTER, DELAY_FILTER> {
+ public:
+  explicit EFFECT_COMB_FILTER(int delay = 1, float radius = 1) {
+    set_parameters({static_cast<float>(delay), radius});
+  }
+  static std::span<const PARAMETER<EFFECT_COMB_FILTER>> parameters();
+  std::string name() const override { return "Comb filter"; }
+  void process() override;
+
+ private:
+  float radius_ = 0;
+};
+
+/// Subtracts the input from `delay` samples ago, scaled by radius ^ delay.
+class EFFECT_INVERSE_COMB_FILTER : public PARAMETERS<EFFECT_INVERSE_COMB_FILTER, DELAY_FILTER> {
+ public:
+  explicit EFFECT_INVERSE_COMB_FILTER(int delay = 10, float radius = 1) {
+    set_parameters({static_cast<float>(delay), radius});
+  }
+  static std::span<const PARAMETER<EFFECT_INVERSE_COMB_FILTER>> parameters();
+  std::string name() const override { return "Inverse comb filter"; }
+  void process() override;
+
+ private:
+  float radius_ = 0;
+};
+
+class EFFECT_ALLPASS_FILTER : public PARAMETERS<EFFECT_ALLPASS_FILTER, DELAY_FILTER> {
+ public:
+  EFFECT_ALLPASS_FILTER() { set_parameters({100, 50}); }
+  static std::span<const PARAMETER<EFFECT_ALLPASS_FILTER>> parameters();
+  std::string name() const override { return "Allpass filter"; }
+  void process() override;
+
+ private:
+  float feedback_ = 0;
+};
+
+class EFFECT_RESONATOR : public PARAMETERS<EFFECT_RESONATOR, BAND_FILTER<EFFECT_FILTER>> {
+ public:
+  explicit EFFECT_RESONATOR(float center = 1000, float width = 1000) {
+    set_parameters({center, width});
+  }
+  std::string name() const override { return "Resonator filter"; }
+  void init(SAMPLE_BUFFER* sbuf) override;
+  void process() override;
+
+ private:
+  struct CHANNEL {
+    double y1 = 0, y2 = 0;
+  };
+  void design() override;
+
+  float gain_ = 0;
+  float c0_ = 0, c1_ = 0;
+  std::vector<CHANNEL> channels_;
+};
+
+class EFFECT_RESONANT_BANDPASS
+    : public PARAMETERS<EFFECT_RESONANT_BANDPASS, BAND_FILTER<EFFECT_FILTER>> {
+ public:
+  explicit EFFECT_RESONANT_BANDPASS(float center = 1000, float width = 1000) {
+    set_parameters({center, width});
+  }
+  std::string name() const override { return "Resonant bandpass filter"; }
+  void init(SAMPLE_BUFFER* sbuf) override;
+  void process() override;
+
+ private:
+  struct CHANNEL {
+    double y1 = 0, y2 = 0;
+  };
+  void design() override;
+
+  float a_ = 0, b_ = 0;
+  float radius_squared_ = 0;  // of the poles
+  std::vector<CHANNEL> channels_;
+};
+
+/// Fourth order: two sections in a row.
+class EFFECT_RESONANT_LOWPASS : public PARAMETERS<EFFECT_RESONANT_LOWPASS, EFFECT_FILTER> {
+ public:
+  explicit EFFECT_RESONANT_LOWPASS(float cutoff = 1000, float resonance = 1, float gain = 1) {
+    set_parameters({cutoff, resonance, gain});
+  }
+  static std::span<const PARAMETER<EFFECT_RESONANT_LOWPASS>> parameters();
+  std::string name() const override { return "Resonant lowpass filter"; }
+  void init(SAMPLE_BUFFER* sbuf) override;
+  void process() override;
+
+ private:
+  /// (1 + 2 z^-1 + z^-2) / (1 + b1 z^-1 + b2 z^-2)
+  struct SECTION {
+    float b1 = 0, b2 = 0;
+  };
+  struct CHANNEL {
+    double w1[2] = {}, w2[2] = {};
+  };
+  void recompute_sections();
+  void transform_section(int section);
+
+  float cutoff_ = 1000, resonance_ = 1, gain_ = 1;
+  float k_ = 0;  // the gain before the sections
+  SECTION sections_[2];
+  std::vector<CHANNEL> channels_;
+};
+
+/// Weighs each sample and the one before.
+class EFFECT_LOWPASS_SIMPLE : public PARAMETERS<EFFECT_LOWPASS_SIMPLE, EFFECT_FILTER> {
+ public:
+  explicit EFFECT_LOWPASS_SIMPLE(float cutoff = 1000) { set_parameters({cutoff}); }
+  static std::span<const PARAMETER<EFFECT_LOWPASS_SIMPLE>> parameters();
+  std::string name() const override { return "Simple lowpass filter"; }
+  void init(SAMPLE_BUFFER* sbuf) override;
+  void process() override;
+
+ private:
+  void design();
+
+  float cutoff_ = 0;
+  float a_ = 0, b_ = 0;
+  std::vector<float> previous_;
+};
+
+/// Three RC stages in a row; what they hold back is fed into the input again.
+class EFFECT_RC_LOWPASS_FILTER : public PARAMETERS<EFFECT_RC_LOWPASS_FILTER, EFFECT_FILTER> {
+ public:
+  explicit EFFECT_RC_LOWPASS_FILTER(float cutoff = 0.25, float resonance = 1) {
+    set_parameters({cutoff, resonance});
+  }
+  static std::span<const PARAMETER<EFFECT_RC_LOWPASS_FILTER>> parameters();
+  std::string name() const override { return "RC-lowpass filter"; }
+  void init(SAMPLE_BUFFER* sbuf) override;
+  void process() override;
+
+ private:
+  struct CHANNEL {
+    float stage1 = 0.0015f, stage2 = -0.00067f, stage3 = 0;
+    float feedback = 0;
+  };
+
+  float cutoff_ = 0;  // how far each stage goes towards its input, 0 to 1
+  float resonance_ = 0;
+  std::vector<CHANNEL> channels_;
+};

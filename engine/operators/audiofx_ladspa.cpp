@@ -1,0 +1,230 @@
+#include "operators/audiofx_ladspa.h"
+
+#include <algorithm>
+
+#include "base/dbc.h"
+#include "base/hxu_utils.h"
+#include "base/vmr-error.h"
+#include "base/vmr-logger.h"
+
+namespace {
+
+constexpr char kUnit[] = "audiofx_ladspa";
+
+void Log(int level, const STRING_BUILDER& text) {
+  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
+}
+
+std::string Text(const char* text) { return text ? text : ""; }
+
+float DefaultFromBounds(const OPERATOR::PARAMETER_INFO& info, bool is_rate, float rate) {
+  const float lower = info.lower_bound, upper = info.upper_bound;
+  if (info.bounded_below && info.bounded_above) {
+    if (lower >= 0 || upper == 0) return lower;
+    return std::min(upper, 0.0f);
+  }
+  if (info.bounded_below) return std::max(lower, 0.0f);
+  if (info.bounded_above) return std::min(upper, 0.0f);
+  return is_rate ? rate : 1;
+}
+
+}  // namespace
+
+EFFECT_LADSPA::EFFECT_LADSPA(const LADSPA_Descriptor* descriptor)
+    : descriptor_(descriptor),
+      name_(Text(descriptor->Name)),
+      label_(Text(descriptor->Label)),
+      maker_(Text(descriptor->Maker)) {
+  if (LADSPA_IS_INPLACE_BROKEN(descriptor->Properties))
+    throw VMR_ERROR("AUDIOFX_LADSPA", "Inplace-broken plugins not supported.");
+  scan_ports();
+}
+
+EFFECT_LADSPA::~EFFECT_LADSPA() {
+  EFFECT_LADSPA::release();
+  end_instances();
+}
+
+void EFFECT_LADSPA::scan_ports() {
+  for (unsigned long port = 0; port < descriptor_->PortCount; ++port) {
+    const LADSPA_PortDescriptor kind = descriptor_->PortDescriptors[port];
+    if (LADSPA_IS_PORT_AUDIO(kind)) ++(LADSPA_IS_PORT_INPUT(kind) ? audio_inputs_ : audio_outputs_);
+    if (!LADSPA_IS_PORT_CONTROL(kind)) continue;
+    parameter_infos_.push_back(describe_port(port));
+    const PARAMETER_INFO& info = parameter_infos_.back();
+    parameter_values_.push_back(info.default_value);
+    if (parameter_values_.size() > 1) parameter_names_ += ',';
+    parameter_names_ += hxu_replace_all(hxu_replace_all(info.description, ",", "\\,"), ":", "\\:");
+  }
+}
+
+OPERATOR::PARAMETER_INFO EFFECT_LADSPA::describe_port(unsigned long port) const {
+  const LADSPA_PortRangeHint& range = descriptor_->PortRangeHints[port];
+  const LADSPA_PortRangeHintDescriptor hint = range.HintDescriptor;
+  const auto rate = static_cast<float>(samples_per_second());
+  const float scale = LADSPA_IS_HINT_SAMPLE_RATE(hint) ? rate : 1;
+
+  PARAMETER_INFO info;
+  info.description = Text(descriptor_->PortNames[port]);
+  info.bounded_below = LADSPA_IS_HINT_BOUNDED_BELOW(hint);
+  if (info.bounded_below) info.lower_bound = range.LowerBound * scale;
+  info.bounded_above = LADSPA_IS_HINT_BOUNDED_ABOVE(hint);
+  if (info.bounded_above) info.upper_bound = range.UpperBound * scale;
+  info.toggled = LADSPA_IS_HINT_TOGGLED(hint);
+  info.integer = LADSPA_IS_HINT_INTEGER(hint);
+  info.logarithmic = LADSPA_IS_HINT_LOGARITHMIC(hint);
+
+  const float lower = info.lower_bound, upper = info.upper_bound;
+  switch (hint & LADSPA_HINT_DEFAULT_MASK) {
+    case LADSPA_HINT_DEFAULT_NONE:
+      info.default_value = DefaultFromBounds(info, LADSPA_IS_HINT_SAMPLE_RATE(hint), rate);
+      break;
+    case LADSPA_HINT_DEFAULT_MINIMUM:
+      info.default_value = lower;
+      break;
+    case LADSPA_HINT_DEFAULT_LOW:
+      info.default_value = 0.75 * lower + 0.25 * upper;
+      break;
+    case LADSPA_HINT_DEFAULT_MIDDLE:
+      info.default_value = (lower + upper) * 0.5;
+      break;
+    case LADSPA_HINT_DEFAULT_HIGH:
+      info.default_value = 0.25 * lower + 0.75 * upper;
+      break;
+    case LADSPA_HINT_DEFAULT_MAXIMUM:
+      info.default_value = upper;
+      break;
+    case LADSPA_HINT_DEFAULT_0:
+      break;
+    case LADSPA_HINT_DEFAULT_1:
+      info.default_value = 1;
+      break;
+    case LADSPA_HINT_DEFAULT_100:
+      info.default_value = 100;
+      break;
+    case LADSPA_HINT_DEFAULT_440:
+      info.default_value = 440;
+      break;
+    default:
+      Log(VMR_LOGGER::INFO, STRING_BUILDER()
+                                << "(audiofx_ladspa) No LADSPA hint info found for plugin '"
+                                << name_ << "'.");
+  }
+  return info;
+}
+
+void EFFECT_LADSPA::set_parameter(int param, float value) {
+  if (param >= 1 && param <= static_cast<int>(parameter_values_.size()))
+    parameter_values_[param - 1] = value;
+}
+
+float EFFECT_LADSPA::get_parameter(int param) const {
+  return param >= 1 && param <= static_cast<int>(parameter_values_.size())
+             ? parameter_values_[param - 1]
+             : 0;
+}
+
+void EFFECT_LADSPA::describe_parameter(int param, PARAMETER_INFO* info) const {
+  const int count = static_cast<int>(parameter_infos_.size());
+  DBC_REQUIRE(param >= 0 && param <= count, "param >= 0 && param <= param_descs_rep.size()");
+  if (param >= 1 && param <= count) *info = parameter_infos_[param - 1];
+}
+
+EFFECT_LADSPA* EFFECT_LADSPA::clone() const {
+  EFFECT_LADSPA* copy = new_instance();
+  copy->parameter_values_ = parameter_values_;
+  return copy;
+}
+
+void EFFECT_LADSPA::init(SAMPLE_BUFFER* sbuf) {
+  EFFECT_BASE::init(sbuf);
+  if (sbuf != bound_buffer_) {
+    release();
+    bound_buffer_ = sbuf;
+    bound_buffer_->acquire_pointer_lock();
+  }
+  end_instances();
+  create_instances();
+}
+
+void EFFECT_LADSPA::release() {
+  if (bound_buffer_) bound_buffer_->release_pointer_lock();
+  bound_buffer_ = nullptr;
+}
+
+void EFFECT_LADSPA::create_instances() {
+  const bool is_one_for_all = audio_inputs_ > 1 || audio_outputs_ > 1;
+  const int count = channels() > 0 && is_one_for_all ? 1 : channels();
+  while (static_cast<int>(instances_.size()) < count) {
+    LADSPA_Handle instance = descriptor_->instantiate(descriptor_, samples_per_second());
+    if (!instance) {
+      Log(VMR_LOGGER::ERROR, STRING_BUILDER() << "Unable to start LADSPA plugin \"" << name_
+                                              << "\"; audio passes it unchanged.");
+      for (LADSPA_Handle each : instances_) descriptor_->cleanup(each);
+      instances_.clear();
+      return;
+    }
+    instances_.push_back(instance);
+  }
+  connected_channels_.reserve(sbuf_repp->buffer.size());
+  connect_audio_ports();
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
+                              << "(audiofx_ladspa) Instantiated " << count
+                              << " LADSPA plugin(s), each with " << audio_inputs_
+                              << " audio input port(s) and " << audio_outputs_
+                              << " output port(s), to chain with " << channels()
+                              << " channel(s) and srate of " << samples_per_second() << ".");
+
+  for (LADSPA_Handle instance : instances_) {
+    float* value = parameter_values_.data();
+    for (unsigned long port = 0; port < descriptor_->PortCount; ++port)
+      if (LADSPA_IS_PORT_CONTROL(descriptor_->PortDescriptors[port]))
+        descriptor_->connect_port(instance, port, value++);
+  }
+  if (descriptor_->activate)
+    for (LADSPA_Handle instance : instances_) descriptor_->activate(instance);
+}
+
+void EFFECT_LADSPA::end_instances() {
+  for (LADSPA_Handle instance : instances_) {
+    if (descriptor_->deactivate) descriptor_->deactivate(instance);
+    descriptor_->cleanup(instance);
+  }
+  instances_.clear();
+}
+
+void EFFECT_LADSPA::connect_audio_ports() {
+  const auto& buffer = sbuf_repp->buffer;
+  const int channels = sbuf_repp->number_of_channels();
+  connected_channels_.clear();
+  for (int channel = 0; channel < channels; ++channel)
+    connected_channels_.push_back(buffer[channel].get());
+
+  const bool is_one_for_all = audio_inputs_ > 1 || audio_outputs_ > 1;
+  for (int n = 0; n < std::min(channels, static_cast<int>(instances_.size())); ++n) {
+    int input = n, output = n;
+    for (unsigned long port = 0; port < descriptor_->PortCount; ++port) {
+      const LADSPA_PortDescriptor kind = descriptor_->PortDescriptors[port];
+      if (!LADSPA_IS_PORT_AUDIO(kind)) continue;
+      int& channel = LADSPA_IS_PORT_INPUT(kind) ? input : output;
+      descriptor_->connect_port(instances_[n], port, buffer[channel].get());
+      if (is_one_for_all) channel = std::min(channel + 1, channels - 1);
+    }
+  }
+}
+
+/// Operators before this one may have changed the buffer's channels.
+bool EFFECT_LADSPA::is_connected() const {
+  const auto& buffer = sbuf_repp->buffer;
+  return std::equal(
+      buffer.begin(), buffer.begin() + sbuf_repp->number_of_channels(), connected_channels_.begin(),
+      connected_channels_.end(),
+      [](const auto& channel, const float* connected) { return channel.get() == connected; });
+}
+
+void EFFECT_LADSPA::process() {
+  if (!is_connected()) connect_audio_ports();
+  // An instance without a channel would work on its own output again and again.
+  const int count = std::min(static_cast<int>(instances_.size()), sbuf_repp->number_of_channels());
+  for (int n = 0; n < count; ++n) descriptor_->run(instances_[n], sbuf_repp->length_in_samples());
+}

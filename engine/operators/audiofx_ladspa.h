@@ -1,0 +1,57 @@
+#pragma once
+
+#include <ladspa.h>
+
+#include <string>
+#include <vector>
+
+#include "operators/audiofx.h"
+
+/// Runs a LADSPA plug-in. Each of its control ports is a parameter.
+///
+/// A plug-in with one input and one output at most gets an instance for each channel, any other one
+/// instance for the first channels.
+class EFFECT_LADSPA : public EFFECT_BASE {
+ public:
+  /// The descriptor must stay for good. Throws VMR_ERROR when the plug-in can't work in place.
+  explicit EFFECT_LADSPA(const LADSPA_Descriptor* descriptor);
+  ~EFFECT_LADSPA() override;
+  EFFECT_LADSPA(const EFFECT_LADSPA&) = delete;
+  EFFECT_LADSPA& operator=(const EFFECT_LADSPA&) = delete;
+
+  unsigned int unique_number() const { return static_cast<unsigned int>(descriptor_->UniqueID); }
+  const std::string& label() const { return label_; }
+
+  std::string name() const override { return name_; }
+  std::string description() const override { return name_ + " - Author: '" + maker_ + "'"; }
+  std::string parameter_names() const override { return parameter_names_; }
+  void set_parameter(int param, float value) override;
+  float get_parameter(int param) const override;
+  void describe_parameter(int param, PARAMETER_INFO* info) const override;
+  EFFECT_LADSPA* clone() const override;
+  EFFECT_LADSPA* new_instance() const override { return new EFFECT_LADSPA(descriptor_); }
+
+  void init(SAMPLE_BUFFER* sbuf) override;
+  void release() override;
+  void process() override;
+
+ private:
+  void scan_ports();
+  PARAMETER_INFO describe_port(unsigned long port) const;
+  void create_instances();
+  void end_instances();
+  void connect_audio_ports();
+  bool is_connected() const;
+
+  const LADSPA_Descriptor* const descriptor_;
+  std::string name_, label_, maker_, parameter_names_;
+  int audio_inputs_ = 0, audio_outputs_ = 0;
+  /// The control ports are connected to these.
+  std::vector<float> parameter_values_;
+  std::vector<PARAMETER_INFO> parameter_infos_;
+
+  SAMPLE_BUFFER* bound_buffer_ = nullptr;
+  std::vector<LADSPA_Handle> instances_;
+  /// The channels that the audio ports are connected to.
+  std::vector<const float*> connected_channels_;
+};

@@ -1,0 +1,65 @@
+#include "operators/audiogate.h"
+
+#include <cmath>
+
+#include "base/vmr-logger.h"
+#include "operators/audiofx.h"
+
+void GATE_BASE::process() {
+  analyze_buffer(sbuf_repp);
+  if (!open_) sbuf_repp->set_length_in_samples(0);
+}
+
+std::span<const PARAMETER<TIME_CROP_GATE>> TIME_CROP_GATE::parameters() {
+  using E = TIME_CROP_GATE;
+  static constexpr PARAMETER<E> table[] = {
+      plain<&E::open_at_, &E::restart>("open-at-sec"),
+      plain<&E::duration_>("duration-sec"),
+  };
+  return table;
+}
+
+void TIME_CROP_GATE::analyze_buffer(SAMPLE_BUFFER* sbuf) {
+  const double now = static_cast<double>(elapsed_) / samples_per_second();
+  const double end = double{open_at_} + duration_;
+  set_open(now >= open_at_ && (end == open_at_ || now < end));
+  elapsed_ += sbuf->length_in_samples();
+}
+
+std::span<const PARAMETER<THRESHOLD_GATE>> THRESHOLD_GATE::parameters() {
+  using E = THRESHOLD_GATE;
+  static constexpr PARAMETER<E> table[] = {
+      percent<&E::open_level_>("threshold-openlevel-%"),
+      percent<&E::close_level_>("threshold-closelevel-%"),
+      plain<&E::rms_>("rms-enabled"),
+  };
+  return table;
+}
+
+void THRESHOLD_GATE::analyze_buffer(SAMPLE_BUFFER* sbuf) {
+  const double count = double{1} * sbuf->number_of_channels() * sbuf->length_in_samples();
+  if (closed_ || count == 0) return;
+
+  double sum = 0;
+  for (int c = 0; c < sbuf->number_of_channels(); ++c) {
+    const std::span<const float> samples(sbuf->buffer[c].get(), sbuf->length_in_samples());
+    sum += rms_ ? sum_samples(samples, [](double sample) { return sample * sample; })
+                : sum_samples(samples, [](double sample) { return std::fabs(sample); });
+  }
+  const float level = rms_ ? std::sqrt(sum / count) : sum / count;
+
+  const char* change = nullptr;
+  if (!opened_ && level > open_level_) {
+    opened_ = true;
+    change = "Threshold gate opened.";
+  } else if (opened_ && level < close_level_) {
+    closed_ = true;
+    change = "Threshold gate closed.";
+  }
+  if (!change) return;
+  set_open(opened_ && !closed_);
+  // In the engine thread: only when somebody reads it.
+  VMR_LOGGER_INTERFACE& logger = VMR_LOGGER::instance();
+  if (logger.is_enabled(VMR_LOGGER::OBJECTS))
+    logger.log_message(VMR_LOGGER::OBJECTS, "audiogate", change);
+}

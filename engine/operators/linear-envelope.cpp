@@ -1,0 +1,35 @@
+#include "operators/linear-envelope.h"
+
+#include "base/hxu_utils.h"
+#include "base/vmr-logger.h"
+
+std::span<const PARAMETER<LINEAR_ENVELOPE>> LINEAR_ENVELOPE::parameters() {
+  static constexpr PARAMETER<LINEAR_ENVELOPE> table[] = {
+      {"length-sec", [](const LINEAR_ENVELOPE& e) { return e.length_; },
+       [](LINEAR_ENVELOPE& e, float value) { e.set_length(value); }},
+  };
+  return table;
+}
+
+void LINEAR_ENVELOPE::set_length(float seconds) {
+  length_ = seconds;
+  set_length_in_seconds(seconds);
+  set_position_in_samples(0);
+  value_ = 0;
+}
+
+void LINEAR_ENVELOPE::init() {
+  VMR_LOGGER::instance().log_message(
+      VMR_LOGGER::OBJECTS, "linear-envelope",
+      (STRING_BUILDER() << "Fade-in enveloped initialized; length " << length_ << " seconds.")
+          .text());
+}
+
+double LINEAR_ENVELOPE::value() {
+  const auto now = static_cast<float>(position_in_seconds());
+  if (length_ <= 0)
+    value_ = 1;
+  else if (now <= length_)
+    value_ = now / length_;
+  return value_;
+}

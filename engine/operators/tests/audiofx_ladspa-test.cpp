@@ -1,0 +1,213 @@
+#include "operators/audiofx_ladspa.h"
+
+#include <dlfcn.h>
+#include <gmock/gmock.h>
+
+#include <array>
+#include <memory>
+#include <set>
+
+#include "base/vmr-error.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr LADSPA_PortDescriptor kAudioIn = LADSPA_PORT_AUDIO | LADSPA_PORT_INPUT;
+constexpr LADSPA_PortDescriptor kAudioOut = LADSPA_PORT_AUDIO | LADSPA_PORT_OUTPUT;
+constexpr LADSPA_PortDescriptor kControl = LADSPA_PORT_CONTROL | LADSPA_PORT_INPUT;
+constexpr LADSPA_PortDescriptor kMeter = LADSPA_PORT_CONTROL | LADSPA_PORT_OUTPUT;
+
+/// Adds its first control to all that its outputs get from its inputs, and counts what lives.
+struct Instance {
+  std::array<float*, 8> ports = {};
+  bool is_active = false;
+  static inline std::set<Instance*> all;
+};
+
+struct Plugin : LADSPA_Descriptor {
+  explicit Plugin(
+      std::vector<LADSPA_PortDescriptor> the_ports, std::vector<const char*> the_names,
+      std::vector<LADSPA_PortRangeHint> the_hints = std::vector<LADSPA_PortRangeHint>(8))
+      : LADSPA_Descriptor{}, ports(the_ports), names(the_names), hints(the_hints) {
+    UniqueID = 77;
+    Label = "adder";
+    Name = "Adder";
+    Maker = "M";
+    PortCount = ports.size();
+    PortDescriptors = ports.data();
+    PortNames = names.data();
+    PortRangeHints = hints.data();
+    instantiate = [](const LADSPA_Descriptor* self, unsigned long) -> LADSPA_Handle {
+      if (self->ImplementationData) return nullptr;
+      return *Instance::all.insert(new Instance).first;
+    };
+    connect_port = [](LADSPA_Handle handle, unsigned long port, LADSPA_Data* data) {
+      static_cast<Instance*>(handle)->ports[port] = data;
+    };
+    activate = [](LADSPA_Handle handle) { static_cast<Instance*>(handle)->is_active = true; };
+    deactivate = [](LADSPA_Handle handle) { static_cast<Instance*>(handle)->is_active = false; };
+    cleanup = [](LADSPA_Handle handle) {
+      auto* instance = static_cast<Instance*>(handle);
+      EXPECT_FALSE(instance->is_active);
+      Instance::all.erase(instance);
+      delete instance;
+    };
+  }
+
+  std::vector<LADSPA_PortDescriptor> ports;
+  std::vector<const char*> names;
+  std::vector<LADSPA_PortRangeHint> hints;
+};
+
+struct PortsCase {
+  const char* what;
+  std::vector<LADSPA_PortDescriptor> ports;
+  int channels;
+  /// For each instance the channel of each port, counted from 0.
+  std::vector<std::vector<int>> connections;
+};
+
+}  // namespace
+
+TEST(Ladspa, ConnectsPortsToChannels) {
+  const PortsCase cases[] = {
+      {"mono on stereo", {kAudioIn, kAudioOut}, 2, {{0, 0}, {1, 1}}},
+      {"stereo on mono", {kAudioIn, kAudioIn, kAudioOut, kAudioOut}, 1, {{0, 0, 0, 0}}},
+      {"stereo on four", {kAudioIn, kAudioIn, kAudioOut, kAudioOut}, 4, {{0, 1, 0, 1}}},
+      {"one to two", {kAudioOut, kAudioIn, kAudioOut}, 2, {{0, 0, 1}}},
+      {"three on two", {kAudioIn, kAudioIn, kAudioIn, kAudioOut}, 2, {{0, 1, 1, 0}}},
+      {"no channels", {kAudioIn, kAudioOut}, 0, {}},
+  };
+  for (const PortsCase& each : cases) {
+    SCOPED_TRACE(each.what);
+    const Plugin plugin(each.ports, std::vector<const char*>(8, "port"));
+    SAMPLE_BUFFER buffer(64, each.channels);
+    EFFECT_LADSPA effect(&plugin);
+    effect.set_samples_per_second(44100);
+    effect.init(&buffer);
+    effect.init(&buffer);  // replaces the instances
+
+    // Instances are in no order in the set.
+    std::set<std::vector<int>> connections;
+    for (const Instance* instance : Instance::all) {
+      EXPECT_TRUE(instance->is_active);
+      std::vector<int> channels;
+      for (size_t port = 0; port < each.ports.size(); ++port)
+        for (int c = 0; c < each.channels; ++c)
+          if (instance->ports[port] == buffer.buffer[c].get()) channels.push_back(c);
+      connections.insert(channels);
+    }
+    EXPECT_EQ(connections, std::set(each.connections.begin(), each.connections.end()));
+    EXPECT_EQ(Instance::all.size(), each.connections.size());
+  }
+  EXPECT_TRUE(Instance::all.empty());
+}
+
+TEST(Ladspa, FollowsTheBufferAsItChanges) {
+  Plugin plugin({kAudioIn, kAudioOut, kControl}, {"in", "out", "offset"});
+  plugin.run = [](LADSPA_Handle handle, unsigned long samples) {
+    const auto& ports = static_cast<Instance*>(handle)->ports;
+    for (unsigned long n = 0; n < samples; ++n) ports[1][n] = ports[0][n] + *ports[2];
+  };
+  SAMPLE_BUFFER buffer(4, 2);
+  EFFECT_LADSPA effect(&plugin);
+  effect.set_parameter(1, 0.25f);
+  effect.init(&buffer);
+  const std::unique_ptr<EFFECT_LADSPA> copy(effect.clone());
+  EXPECT_EQ(copy->get_parameter(1), 0.25f);
+
+  const auto process = [&](int length, int channels) {
+    buffer.set_length_in_samples(length);
+    buffer.set_number_of_channels(channels);
+    buffer.silence();
+    effect.process();
+    std::vector<float> last;
+    for (int c = 0; c < channels; ++c) last.push_back(length ? buffer.buffer[c][length - 1] : 0);
+    return last;
+  };
+  EXPECT_THAT(process(4, 2), ElementsAre(0.25f, 0.25f));
+  EXPECT_THAT(process(4, 3), ElementsAre(0.25f, 0.25f, 0)) << "a channel without an instance";
+  EXPECT_THAT(process(4, 1), ElementsAre(0.25f));
+  EXPECT_THAT(process(4, 0), ElementsAre());
+  EXPECT_THAT(process(0, 2), ElementsAre(0, 0));
+  EXPECT_THAT(process(4, 2), ElementsAre(0.25f, 0.25f));
+  effect.release();
+  EXPECT_THAT(process(1000, 2), ElementsAre(0.25f, 0.25f)) << "the channels' arrays have moved";
+}
+
+TEST(Ladspa, PassesAudioWhenThePluginDoesNotStart) {
+  Plugin plugin({kAudioIn, kAudioOut}, {"in", "out"});
+  plugin.ImplementationData = &plugin;
+  SAMPLE_BUFFER buffer(4, 2);
+  EFFECT_LADSPA effect(&plugin);
+  effect.init(&buffer);
+  effect.process();
+
+  plugin.Properties = LADSPA_PROPERTY_INPLACE_BROKEN;
+  EXPECT_THROW(EFFECT_LADSPA{&plugin}, VMR_ERROR);
+}
+
+TEST(Ladspa, DescribesControls) {
+  constexpr int kBelow = LADSPA_HINT_BOUNDED_BELOW, kAbove = LADSPA_HINT_BOUNDED_ABOVE;
+  constexpr int kBoth = kBelow | kAbove, kRate = LADSPA_HINT_SAMPLE_RATE;
+  struct {
+    LADSPA_PortRangeHint hint;
+    float default_value;
+  } const cases[] = {
+      {{kBoth, 2, 3}, 2},
+      {{kBoth, -2, 3}, 0},
+      {{kBoth, -1, 0}, -1},
+      {{kBoth, -3, -2}, -2},
+      {{kBelow, 2, 0}, 2},
+      {{kBelow, -2, 0}, 0},
+      {{kAbove, 0, 5}, 0},
+      {{kAbove, 0, -5}, -5},
+      {{0, 0, 0}, 1},
+      {{kRate, 0, 0}, 384000},
+      {{kBoth | kRate | LADSPA_HINT_DEFAULT_MAXIMUM, 0, 0.5}, 192000},
+      {{kBoth | LADSPA_HINT_DEFAULT_MINIMUM, 1, 5}, 1},
+      {{kBoth | LADSPA_HINT_DEFAULT_LOW | LADSPA_HINT_LOGARITHMIC, 1, 5}, 2},
+      {{kBoth | LADSPA_HINT_DEFAULT_MIDDLE, 1, 5}, 3},
+      {{kBoth | LADSPA_HINT_DEFAULT_HIGH, 1, 5}, 4},
+      {{LADSPA_HINT_DEFAULT_0, 0, 0}, 0},
+      {{LADSPA_HINT_DEFAULT_1, 0, 0}, 1},
+      {{LADSPA_HINT_DEFAULT_100, 0, 0}, 100},
+      {{LADSPA_HINT_DEFAULT_440, 0, 0}, 440},
+      {{LADSPA_HINT_DEFAULT_MASK, 0, 0}, 0},
+  };
+  for (const auto& each : cases) {
+    const Plugin plugin({kAudioIn, kMeter, kControl}, {"in", "level: a,b", "x"},
+                        {{}, each.hint, {}});
+    const EFFECT_LADSPA effect(&plugin);
+    EXPECT_EQ(effect.number_of_params(), 2);
+    EXPECT_EQ(effect.parameter_names(), "level\\: a\\,b,x");
+    EXPECT_EQ(effect.get_parameter(1), each.default_value) << each.hint.HintDescriptor;
+    OPERATOR::PARAMETER_INFO info;
+    effect.describe_parameter(1, &info);
+    EXPECT_EQ(info.description, "level: a,b");
+    EXPECT_EQ(info.default_value, each.default_value);
+    EXPECT_EQ(info.bounded_below, (each.hint.HintDescriptor & kBelow) != 0);
+    EXPECT_EQ(info.logarithmic, (each.hint.HintDescriptor & LADSPA_HINT_LOGARITHMIC) != 0);
+    EXPECT_EQ(effect.description(), "Adder - Author: 'M'");
+  }
+}
+
+/// Plug-ins as they are installed.
+TEST(Ladspa, RunsInstalledPlugins) {
+  void* library = dlopen("/usr/lib/ladspa/amp.so", RTLD_NOW);
+  ASSERT_TRUE(library) << dlerror();
+  const auto descriptors =
+      reinterpret_cast<LADSPA_Descriptor_Function>(dlsym(library, "ladspa_descriptor"));
+  for (int n = 0; const LADSPA_Descriptor* descriptor = descriptors(n); ++n) {
+    SAMPLE_BUFFER buffer(512, 2);
+    EFFECT_LADSPA amplifier(descriptor);
+    amplifier.set_samples_per_second(48000);
+    amplifier.init(&buffer);
+    amplifier.set_parameter(1, 1.5);
+    for (int c = 0; c < 2; ++c) std::fill_n(buffer.buffer[c].get(), 512, 0.25f * (c + 1));
+    amplifier.process();
+    EXPECT_EQ(buffer.buffer[0][511], 0.375f) << amplifier.label();
+    EXPECT_EQ(buffer.buffer[1][511], 0.75f) << amplifier.label();
+  }
+}

@@ -1,0 +1,32 @@
+#include "operators/two-stage-linear-envelope.h"
+
+#include "base/hxu_utils.h"
+#include "base/vmr-logger.h"
+
+std::span<const PARAMETER<TWO_STAGE_LINEAR_ENVELOPE>> TWO_STAGE_LINEAR_ENVELOPE::parameters() {
+  using E = TWO_STAGE_LINEAR_ENVELOPE;
+  static constexpr PARAMETER<E> table[] = {
+      plain<&E::first_stage_, &E::restart>("1st-stage-sec"),
+      plain<&E::second_stage_, &E::restart>("2nd-stage-sec"),
+  };
+  return table;
+}
+
+void TWO_STAGE_LINEAR_ENVELOPE::restart() {
+  set_length_in_seconds(first_stage_ + second_stage_);
+  set_position_in_samples(0);
+  value_ = 0;
+}
+
+void TWO_STAGE_LINEAR_ENVELOPE::init() {
+  VMR_LOGGER::instance().log_message(
+      VMR_LOGGER::OBJECTS, "two-stage-linear-envelope",
+      (STRING_BUILDER() << "Envelope initialized: 1." << first_stage_ << "- 2." << second_stage_)
+          .text());
+}
+
+double TWO_STAGE_LINEAR_ENVELOPE::value() {
+  const double rise = position_in_seconds() - first_stage_;
+  if (rise > 0) value_ = rise < second_stage_ ? rise / second_stage_ : 1;
+  return value_;
+}

@@ -1,0 +1,34 @@
+#include "operators/volume-analyze-controller.h"
+
+#include <cmath>
+
+std::span<const PARAMETER<VOLUME_ANALYZE_CONTROLLER>> VOLUME_ANALYZE_CONTROLLER::parameters() {
+  using E = VOLUME_ANALYZE_CONTROLLER;
+  static constexpr PARAMETER<E> table[] = {
+      {"stamp-id", [](const E& e) { return static_cast<float>(e.id()); },
+       [](E& e, float value) { e.set_id(whole_number(value)); }},
+      plain<&E::rms_toggle_>("rms-toggle"),
+  };
+  return table;
+}
+
+void VOLUME_ANALYZE_CONTROLLER::init() {
+  // The size of the stamp isn't known before its first period, when nothing may be allocated.
+  stamp_.reserve_channels(8);
+  stamp_.reserve_length_in_samples(4096);
+}
+
+double VOLUME_ANALYZE_CONTROLLER::value() {
+  fetch_stamp(&stamp_);
+  const double count =
+      static_cast<double>(stamp_.number_of_channels()) * stamp_.length_in_samples();
+  if (count == 0) return 0;
+  double sum = 0;
+  for (int channel = 0; channel < stamp_.number_of_channels(); ++channel) {
+    const float* samples = stamp_.buffer[channel].get();
+    for (int n = 0; n < stamp_.length_in_samples(); ++n)
+      sum +=
+          rms_toggle_ != 0 ? static_cast<double>(samples[n]) * samples[n] : std::fabs(samples[n]);
+  }
+  return rms_toggle_ != 0 ? std::sqrt(sum / count) : sum / count;
+}

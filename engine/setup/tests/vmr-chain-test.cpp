@@ -1,0 +1,114 @@
+#include "setup/vmr-chain.h"
+
+#include <gmock/gmock.h>
+
+#include "base/samplebuffer.h"
+#include "base/vmr-operator.h"
+#include "operators/generic-controller.h"
+#include "setup/vmr-object-factory.h"
+
+namespace {
+
+/// Makes stereo of mono, and remembers with how many channels it worked.
+class WIDENER : public CHAIN_OPERATOR {
+ public:
+  explicit WIDENER(int* channels) : channels_(channels) {}
+  std::string name() const override { return "widener"; }
+  std::string parameter_names() const override { return ""; }
+  void set_parameter(int, float) override {}
+  float get_parameter(int) const override { return 0; }
+  WIDENER* clone() const override { return new WIDENER(channels_); }
+  WIDENER* new_instance() const override { return clone(); }
+  void init(SAMPLE_BUFFER* sbuf) override { buffer_ = sbuf; }
+  void process() override { *channels_ = buffer_->number_of_channels(); }
+  int output_channels(int) const override { return 2; }
+
+ private:
+  int* channels_;
+  SAMPLE_BUFFER* buffer_ = nullptr;
+};
+
+std::unique_ptr<CHAIN_OPERATOR> Amplifier() {
+  return VMR_OBJECT_FACTORY::create_chain_operator("-ea:200");
+}
+std::unique_ptr<GENERIC_CONTROLLER> Sine() {
+  return VMR_OBJECT_FACTORY::create_controller("-kos:1,200,200,1,0");
+}
+
+}  // namespace
+
+TEST(Chain, OperatorsWorkOnTheChannelsOfThoseBeforeThem) {
+  int first = 0, second = 0;
+  CHAIN chain;
+  chain.set_samples_per_second(44100);
+  chain.add_chain_operator(std::make_unique<WIDENER>(&first));
+  chain.add_chain_operator(std::make_unique<WIDENER>(&second));
+  SAMPLE_BUFFER buffer(8, 1);
+  chain.init(&buffer, 1, 2);
+  EXPECT_EQ(buffer.number_of_channels(), 2);
+  buffer.set_number_of_channels(1);
+  chain.process();
+  EXPECT_EQ(first, 2);
+  EXPECT_EQ(second, 2);
+}
+
+TEST(Chain, MutesAndBypassesWhileItsControllersGoOn) {
+  CHAIN chain;
+  chain.set_samples_per_second(44100);
+  chain.add_chain_operator(Amplifier());
+  chain.selected_chain_operator_as_target();
+  ASSERT_TRUE(chain.add_controller(Sine()));
+  SAMPLE_BUFFER buffer(8, 1);
+  chain.init(&buffer, 1, 1);
+
+  const auto process = [&] {
+    buffer.buffer[0][7] = 0.25f;
+    chain.process();
+    return buffer.buffer[0][7];
+  };
+  EXPECT_EQ(process(), 0.5f);
+  chain.toggle_processing();
+  EXPECT_EQ(process(), 0.25f);
+  chain.toggle_muting();
+  EXPECT_EQ(process(), 0);
+  EXPECT_EQ(chain.controllers()[0]->position_in_samples(), 24);
+}
+
+TEST(Chain, RemovingAnOperatorTakesEverythingThatDrivesIt) {
+  CHAIN chain;
+  chain.set_samples_per_second(44100);
+  chain.add_chain_operator(Amplifier());
+  chain.add_chain_operator(Amplifier());
+  chain.select_chain_operator(2);
+  chain.add_controller(Sine());
+  const GENERIC_CONTROLLER* kept = chain.get_selected_controller();
+  chain.select_chain_operator(1);
+  chain.add_controller(Sine());
+  chain.selected_controller_as_target();
+  chain.add_controller(Sine());
+  chain.selected_controller_as_target();
+
+  chain.remove_chain_operator();
+  ASSERT_EQ(chain.number_of_controllers(), 1);
+  EXPECT_EQ(chain.controllers()[0].get(), kept);
+  EXPECT_EQ(chain.selected_controller(), 0);
+  EXPECT_TRUE(chain.is_processing());
+  EXPECT_FALSE(chain.add_controller(Sine())) << "its target is gone";
+
+  chain.select_chain_operator(1);
+  chain.remove_chain_operator();
+  EXPECT_EQ(chain.number_of_controllers(), 0);
+  EXPECT_FALSE(chain.is_processing());
+}
+
+TEST(Chain, SelectingBeyondTheEndSelectsNone) {
+  CHAIN chain;
+  chain.add_chain_operator(Amplifier());
+  for (const int index : {0, 2, -1}) {
+    chain.select_chain_operator(1);
+    chain.select_chain_operator(index);
+    EXPECT_EQ(chain.selected_chain_operator(), 0) << index;
+    EXPECT_EQ(chain.get_selected_chain_operator(), nullptr) << index;
+    EXPECT_EQ(chain.target(), chain.chain_operators()[0].get()) << index;
+  }
+}

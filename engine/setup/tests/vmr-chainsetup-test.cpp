@@ -1,0 +1,206 @@
+#include "setup/vmr-chainsetup.h"
+
+#include "audioio/audioio.h"
+#include "base/vmr-audio-format.h"
+#include "base/vmr-error.h"
+#include "operators/generic-controller.h"
+#include "setup/tests/setup-fixture.h"
+#include "setup/vmr-chain.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+class ChainsetupTest : public SETUP_TEST {
+ protected:
+  /// The message with which a chain setup refuses to be enabled; empty when it doesn't.
+  static std::string enable(VMR_CHAINSETUP& csetup) {
+    try {
+      csetup.enable();
+      return "";
+    } catch (const VMR_ERROR& error) {
+      return error.message();
+    }
+  }
+};
+
+}  // namespace
+
+TEST_F(ChainsetupTest, ObjectsOfDifferentRatesAreRefusedAndClosed) {
+  const std::string cd = wav("cd.wav", 44100), dat = wav("dat.wav", 48000);
+  auto csetup = make({"-i:" + cd, "-a:2", "-i:" + dat, "-a:all", "-o:null"});
+  ASSERT_TRUE(csetup->interpret_result()) << csetup->interpret_result_verbose();
+  // The second try must not find a rate that the first one has left.
+  for (int n = 0; n < 2; ++n) {
+    EXPECT_THAT(enable(*csetup), HasSubstr("'" + dat +
+                                           "' differs from engine rate (48000 <-> "
+                                           "44100); unable to continue."));
+    EXPECT_FALSE(csetup->is_enabled());
+    EXPECT_FALSE(csetup->inputs_direct_rep[0]->is_open());
+  }
+  csetup->remove_audio_input(cd);
+  csetup->select_all_chains();
+  csetup->attach_input_to_selected_chains(csetup->inputs[0]);
+  EXPECT_EQ(enable(*csetup), "");
+  EXPECT_EQ(csetup->samples_per_second(), 48000);
+  EXPECT_EQ(csetup->outputs[0]->samples_per_second(), 48000);
+}
+
+TEST_F(ChainsetupTest, AFileTellsTheRateOfWhatWasNamedBefore) {
+  auto csetup = make({"-i:rtnull", "-a:2", "-i:" + wav("dat.wav", 48000), "-a:all", "-o:rtnull"});
+  EXPECT_EQ(enable(*csetup), "");
+  for (const AUDIO_IO* object : {csetup->inputs[0], csetup->inputs[1], csetup->outputs[0]})
+    EXPECT_EQ(object->samples_per_second(), 48000) << object->label();
+}
+
+TEST_F(ChainsetupTest, BufferingFollowsTheObjects) {
+  const std::string in = wav("in.wav", 44100), out = directory.path("out.wav");
+  const struct {
+    std::vector<std::string> options;
+    bool rtcaps;
+    int mode;
+    size_t buffered;  // inputs and outputs with a buffer in front of them
+    bool raised_priority;
+  } cases[] = {
+      {{"-i:" + in, "-o:" + out}, true, VMR_CHAINSETUP::bmode_nonrt, 0, true},
+      {{"-i:" + in, "-o:" + out, "-B:rt"}, true, VMR_CHAINSETUP::bmode_rt, 0, true},
+      {{"-i:" + in, "-o:rtnull"}, true, VMR_CHAINSETUP::bmode_rt, 1, true},
+      {{"-i:" + in, "-o:rtnull", "-z:nodb"}, true, VMR_CHAINSETUP::bmode_rt, 0, true},
+      {{"-i:" + in, "-o:rtnull", "-ea:100"}, true, VMR_CHAINSETUP::bmode_rtlowlatency, 1, true},
+      {{"-i:rtnull", "-o:rtnull"}, true, VMR_CHAINSETUP::bmode_rtlowlatency, 0, true},
+      {{"-i:" + in, "-o:rtnull"}, false, VMR_CHAINSETUP::bmode_rt, 1, false},
+      {{"-a:1", "-i:rtnull", "-o:" + out, "-a:2", "-i:" + in, "-o:rtnull"},
+       true,
+       VMR_CHAINSETUP::bmode_rt,
+       2,
+       true},
+  };
+  for (const auto& each : cases) {
+    const std::string what = testing::PrintToString(each.options);
+    auto csetup = make(each.options);
+    csetup->rtcaps_rep = each.rtcaps;
+    ASSERT_EQ(enable(*csetup), "") << what;
+    EXPECT_EQ(csetup->active_buffering_mode_rep, each.mode) << what;
+    EXPECT_EQ(csetup->raised_priority(), each.raised_priority) << what;
+    size_t buffered = 0;
+    for (size_t n = 0; n < csetup->inputs.size(); ++n)
+      buffered += csetup->inputs[n] != csetup->inputs_direct_rep[n];
+    for (size_t n = 0; n < csetup->outputs.size(); ++n)
+      buffered += csetup->outputs[n] != csetup->outputs_direct_rep[n];
+    EXPECT_EQ(buffered, each.buffered) << what;
+  }
+}
+
+TEST_F(ChainsetupTest, RemovingAnInputLeavesTheOthersToTheirChains) {
+  auto csetup = make({"-a:1", "-i:a.wav", "-a:2", "-i:b.wav", "-y:1.5", "-a:3", "-i:c.wav", "-y:2",
+                      "-a:all", "-o:null"});
+  csetup->remove_audio_input("a.wav");
+  EXPECT_THAT(csetup->audio_input_names(), ElementsAre("b.wav", "c.wav"));
+  EXPECT_THAT(csetup->chain_names_for_audio_object("b.wav"), ElementsAre("2"));
+  EXPECT_THAT(csetup->chain_names_for_audio_object("c.wav"), ElementsAre("3"));
+  EXPECT_THAT(csetup->input_start_pos_rep, ElementsAre(1.5, 2));
+  EXPECT_FALSE(csetup->is_valid());
+}
+
+TEST_F(ChainsetupTest, EveryReaderOfALoopKeepsItsOwnPlace) {
+  auto csetup = make({"-a:1", "-i:loop,1", "-a:2", "-i:loop,1", "-a:3", "-i:null", "-o:loop,1",
+                      "-a:1,2", "-o:null"});
+  ASSERT_TRUE(csetup->interpret_result()) << csetup->interpret_result_verbose();
+  EXPECT_TRUE(csetup->is_valid());
+  EXPECT_EQ(csetup->chains[0]->connected_input(), 0);
+  EXPECT_EQ(csetup->chains[1]->connected_input(), 1);
+  EXPECT_EQ(enable(*csetup), "");
+}
+
+TEST_F(ChainsetupTest, SaysWhyItCannotBeConnected) {
+  TEST_LOGGER& log = TEST_LOGGER::install(VMR_LOGGER::INFO);
+  const struct {
+    std::vector<std::string> options;
+    const char* reason;
+  } cases[] = {
+      {{"-o:null"}, "(1.1-NO-INPUTS)"},
+      {{"-a:1,2", "-i:null", "-a:2", "-o:null"}, "Chain \"1\" is not connected to any output."},
+      {{"-a:1", "-i:null", "-i:null", "-o:null"}, "(3.1-DISCON-INPUT)"},
+  };
+  for (const auto& each : cases) {
+    auto csetup = make(each.options);
+    EXPECT_EQ(csetup->is_valid(), each.reason == std::string("(3.1-DISCON-INPUT)")) << each.reason;
+    log.text.clear();
+    csetup->is_valid_for_connection(true);
+    EXPECT_THAT(log.text, HasSubstr(each.reason));
+  }
+  VMR_LOGGER::detach_logger();
+}
+
+TEST_F(ChainsetupTest, LoopsOverTheLongestInput) {
+  auto csetup = make({"-tl", "-i:" + wav("short.wav", 44100, 100), "-a:2",
+                      "-i:" + wav("long.wav", 44100, 4410), "-a:all", "-o:null"});
+  ASSERT_EQ(enable(*csetup), "");
+  EXPECT_TRUE(csetup->max_length_is_set());
+  EXPECT_EQ(csetup->max_length_in_samples(), 4410);
+}
+
+TEST_F(ChainsetupTest, OptionsThatFailSayWhy) {
+  const struct {
+    std::vector<std::string> options;
+    const char* message;
+  } cases[] = {
+      {{"-q"}, "Invalid argument, unable to parse: '-q'"},
+      {{""}, "Invalid argument, unable to parse: ''"},
+      {{"-i:song.unknown"}, "Audio object 'song.unknown' does not match any"},
+      {{"-i:drumloop.xyz"}, "Audio object 'drumloop.xyz' does not match any"},
+      {{"-y:2"}, "unable to parse: '-y:2'"},
+      {{"-a:1,2", "-ea:100"}, "unable to parse: '-ea:100'"},
+      {{"-kos:1,0,100,1,0"}, "Controller \"-kos:1,0,100,1,0\" has no chain operator to control."},
+      {{"-Mm"}, "unable to parse: '-Mm'"},
+      {{"-t"}, "unable to parse: '-t'"},
+  };
+  for (const auto& each : cases) {
+    auto csetup = make(each.options);
+    EXPECT_FALSE(csetup->interpret_result()) << each.message;
+    EXPECT_THAT(csetup->interpret_result_verbose(), HasSubstr(each.message));
+    EXPECT_EQ(csetup->number_of_chain_operators(), 0) << each.message;
+  }
+  VMR_CHAINSETUP csetup;
+  EXPECT_THROW(csetup.interpret_object_option("-f:foo,2,44100"), VMR_ERROR);
+  EXPECT_EQ(csetup.default_audio_format().format_string(), "s16_le");
+}
+
+TEST_F(ChainsetupTest, OptionsThatAreKnownAndChangeNothing) {
+  for (const char* option : {"-b:0", "-b:", "-z:foo", "-sx", "-sr:44100", "-tx", "-Mx", "-Mmx",
+                             "-pn:no such preset", "-Md:no such device"}) {
+    auto csetup = make({option});
+    EXPECT_TRUE(csetup->interpret_result()) << csetup->interpret_result_verbose();
+    EXPECT_EQ(csetup->buffersize(), 1024) << option;
+    EXPECT_EQ(csetup->number_of_chain_operators(), 0) << option;
+    EXPECT_THAT(csetup->midi_devices, IsEmpty()) << option;
+  }
+}
+
+TEST_F(ChainsetupTest, SelectsAndRenamesChainsByName) {
+  VMR_CHAINSETUP csetup;
+  csetup.add_new_chains({"a", "b", "a"});
+  EXPECT_THAT(csetup.chain_names(), ElementsAre("a", "b"));
+  EXPECT_EQ(csetup.first_selected_chain(), 2u);
+  csetup.select_chains({"x", "b"});
+  EXPECT_EQ(csetup.first_selected_chain(), 1u);
+  csetup.rename_chain("c");
+  EXPECT_EQ(csetup.first_selected_chain(), 2u);
+  csetup.select_chains({"c", "c"});
+  csetup.toggle_chain_muting();
+  EXPECT_FALSE(csetup.chains[1]->is_muted()) << "selected twice, toggled twice";
+  csetup.select_chains({"a"});
+  csetup.remove_chains();
+  EXPECT_THAT(csetup.chain_names(), ElementsAre("c"));
+}
+
+TEST_F(ChainsetupTest, TheProcessingLengthKeepsItsTime) {
+  VMR_CHAINSETUP csetup;
+  csetup.interpret_global_option("-t:2.5");
+  csetup.set_samples_per_second(48000);
+  EXPECT_EQ(csetup.max_length_in_samples(), 120000);
+  csetup.set_max_length_in_seconds(-1);
+  EXPECT_FALSE(csetup.max_length_is_set());
+}

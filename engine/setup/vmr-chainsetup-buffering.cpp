@@ -1,0 +1,265 @@
+#include <algorithm>
+
+#include "audioio/audioio-device.h"
+#include "setup/vmr-chainsetup-impl.h"
+#include "setup/vmr-engine-driver.h"
+
+namespace {
+
+/// What an option has set counts before what the buffering mode gives.
+template <typename T>
+T Effective(const VMR_CHAINSETUP_IMPL& impl,
+            std::optional<T> (VMR_BUFFERING_PARAMETERS::*value)() const) {
+  return (impl.override.*value)().value_or((impl.active.*value)().value_or(T{}));
+}
+
+}  // namespace
+
+int VMR_CHAINSETUP::buffersize() const {
+  return Effective(*impl_repp, &VMR_BUFFERING_PARAMETERS::buffersize);
+}
+bool VMR_CHAINSETUP::raised_priority() const {
+  return Effective(*impl_repp, &VMR_BUFFERING_PARAMETERS::raised_priority);
+}
+int VMR_CHAINSETUP::sched_priority() const {
+  return Effective(*impl_repp, &VMR_BUFFERING_PARAMETERS::sched_priority);
+}
+bool VMR_CHAINSETUP::double_buffering() const {
+  return Effective(*impl_repp, &VMR_BUFFERING_PARAMETERS::double_buffering);
+}
+int VMR_CHAINSETUP::double_buffer_size() const {
+  return Effective(*impl_repp, &VMR_BUFFERING_PARAMETERS::double_buffer_size);
+}
+bool VMR_CHAINSETUP::max_buffers() const {
+  return Effective(*impl_repp, &VMR_BUFFERING_PARAMETERS::max_buffers);
+}
+
+void VMR_CHAINSETUP::set_buffersize(int value) {
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "overriding buffersize.");
+  impl_repp->override.set_buffersize(value);
+}
+void VMR_CHAINSETUP::set_raised_priority(bool value) {
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "overriding raised priority.");
+  impl_repp->override.set_raised_priority(value);
+}
+void VMR_CHAINSETUP::set_sched_priority(int value) {
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "sched_priority.");
+  impl_repp->override.set_sched_priority(value);
+}
+void VMR_CHAINSETUP::set_double_buffering(bool value) {
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "overriding doublebuffering.");
+  impl_repp->override.set_double_buffering(value);
+}
+void VMR_CHAINSETUP::set_double_buffer_size(int value) {
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "overriding db-size.");
+  impl_repp->override.set_double_buffer_size(value);
+}
+void VMR_CHAINSETUP::set_max_buffers(bool value) {
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "overriding max_buffers.");
+  impl_repp->override.set_max_buffers(value);
+}
+
+void VMR_CHAINSETUP::set_buffering_mode(int value) {
+  buffering_mode_rep = value == bmode_none ? int{bmode_auto} : value;
+}
+
+const VMR_BUFFERING_PARAMETERS& VMR_CHAINSETUP::active_buffering_parameters() const {
+  return impl_repp->active;
+}
+const VMR_BUFFERING_PARAMETERS& VMR_CHAINSETUP::override_buffering_parameters() const {
+  return impl_repp->override;
+}
+
+void VMR_CHAINSETUP::select_buffering_mode() {
+  const int inputs_rt = number_of_realtime_inputs(), outputs_rt = number_of_realtime_outputs();
+  if (!multitrack_mode_override_rep)
+    multitrack_mode_rep = inputs_rt > 0 && outputs_rt > 0 && number_of_non_realtime_inputs() > 0 &&
+                          number_of_non_realtime_outputs() > 0 && chains.size() > 1;
+  if (multitrack_mode_rep) Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Multitrack-mode enabled.");
+
+  const auto select = [&](int mode, const char* reason) {
+    active_buffering_mode_rep = mode;
+    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "bmode-selection " << reason);
+  };
+  if (buffering_mode_rep != bmode_auto) {
+    select(buffering_mode_rep, "explicit");
+  } else if (inputs_rt == 0 && outputs_rt == 0) {
+    select(bmode_nonrt, "case-5");
+  } else if (multitrack_mode_rep) {
+    select(bmode_rt, "case-1");
+  } else if (rtcaps_rep) {
+    if (number_of_chain_operators() > 0 || (inputs_rt > 0 && outputs_rt > 0))
+      select(bmode_rtlowlatency, "case-4");
+    else
+      select(bmode_rt, "case-3");
+  } else {
+    set_raised_priority(false);
+    select(bmode_rt, "case-2");
+  }
+
+  const auto use = [&](const VMR_BUFFERING_PARAMETERS& parameters, const char* mode) {
+    impl_repp->active = parameters;
+    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "'" << mode << "' buffering mode selected.");
+  };
+  switch (active_buffering_mode_rep) {
+    case bmode_nonrt:
+      use(impl_repp->nonrt, "nonrt");
+      break;
+    case bmode_rt:
+      use(impl_repp->rt, "rt");
+      break;
+    case bmode_rtlowlatency:
+      use(impl_repp->rtlowlatency, "rtlowlatency");
+      break;
+  }
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Set buffering parameters to: \n--cut--"
+                                           << impl_repp->active.to_string() << "\n--cut--");
+}
+
+void VMR_CHAINSETUP::switch_to_direct_or_db_mode() {
+  if (raised_priority())
+    lock_all_memory();
+  else
+    unlock_all_memory();
+
+  if (!double_buffering()) {
+    if (!impl_repp->db_clients.empty()) {
+      Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Switching to direct mode.");
+      remove_all_db_clients();
+    }
+    return;
+  }
+
+  if (!has_realtime_objects() || !has_nonrealtime_objects()) {
+    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << (has_realtime_objects() ? "Only" : "No")
+                                             << " realtime objects; switching to direct mode.");
+    remove_all_db_clients();
+    impl_repp->active.set_double_buffering(false);
+  } else if (impl_repp->db_clients.empty()) {
+    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Switching to db mode.");
+    add_all_db_clients();
+  }
+
+  if (buffersize() == 0) Log(VMR_LOGGER::INFO, STRING_BUILDER() << "WARNING: Buffersize set to 0.");
+  db_server_repp->set_buffer_defaults(buffersize() ? double_buffer_size() / buffersize() : 0,
+                                      buffersize());
+}
+
+AUDIO_IO* VMR_CHAINSETUP::add_db_client(AUDIO_IO* aobject) {
+  if (AUDIO_IO_DEVICE::is_realtime_object(aobject) || dynamic_cast<LOOP_DEVICE*>(aobject))
+    return aobject;
+  impl_repp->db_clients.push_back(std::make_unique<AUDIO_IO_DB_CLIENT>(db_server_repp, aobject));
+  return impl_repp->db_clients.back().get();
+}
+
+void VMR_CHAINSETUP::remove_db_client(AUDIO_IO* aobject) {
+  std::erase_if(impl_repp->db_clients, [&](const auto& each) { return each.get() == aobject; });
+}
+
+void VMR_CHAINSETUP::add_all_db_clients() {
+  for (const AUDIO_SIDE& side : {kInputs, kOutputs})
+    std::transform((this->*side.direct).begin(), (this->*side.direct).end(),
+                   (this->*side.objects).begin(),
+                   [&](AUDIO_IO* object) { return add_db_client(object); });
+}
+
+void VMR_CHAINSETUP::remove_all_db_clients() {
+  impl_repp->db_clients.clear();
+  inputs = inputs_direct_rep;
+  outputs = outputs_direct_rep;
+}
+
+void VMR_CHAINSETUP::enable_audio_object(AUDIO_IO* aobj) {
+  aobj->set_buffersize(buffersize());
+  if (auto* device = dynamic_cast<AUDIO_IO_DEVICE*>(aobj)) {
+    device->toggle_max_buffers(max_buffers());
+    device->toggle_ignore_xruns(ignore_xruns_rep);
+  }
+  if (!aobj->is_open()) aobj->open();
+  if (!aobj->is_open()) return;
+  aobj->seek_position_in_samples(aobj->position_in_samples());
+
+  const char* mode = aobj->io_mode() == AUDIO_IO::io_read    ? "read"
+                     : aobj->io_mode() == AUDIO_IO::io_write ? "write"
+                                                             : "read/write";
+  Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Audio object \"" << aobj->label() << "\", mode \""
+                                         << mode << "\".\n"
+                                         << aobj->format_info());
+}
+
+void VMR_CHAINSETUP::register_audio_object_to_manager(AUDIO_IO* aio) {
+  if (AUDIO_IO_MANAGER* manager = get_manager_for_type(aio)) {
+    manager->register_object(aio);
+    return;
+  }
+  std::unique_ptr<AUDIO_IO_MANAGER> made = aio->create_object_manager();
+  if (!made) return;
+  AUDIO_IO_MANAGER* manager = made.get();
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Creating object manager '" << manager->name()
+                                           << "' for aio '" << aio->name() << "'.");
+  impl_repp->managers.push_back(std::move(made));
+  apply_manager_options();
+  manager->register_object(aio);
+  register_engine_driver(manager);
+}
+
+void VMR_CHAINSETUP::unregister_audio_object_from_manager(AUDIO_IO* aio) {
+  AUDIO_IO_MANAGER* manager = get_manager_of_object(aio);
+  if (!manager) return;
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Unregistering object '" << aio->name()
+                                           << "' from manager '" << manager->name() << "'.");
+  manager->unregister_object(manager->get_object_id(aio));
+}
+
+AUDIO_IO_MANAGER* VMR_CHAINSETUP::get_manager_for_type(AUDIO_IO* aio) const {
+  for (const auto& manager : impl_repp->managers) {
+    if (!manager->is_managed_type(aio)) continue;
+    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Found object manager '" << manager->name()
+                                             << "' for aio type '" << aio->name() << "'.");
+    return manager.get();
+  }
+  return nullptr;
+}
+
+AUDIO_IO_MANAGER* VMR_CHAINSETUP::get_manager_of_object(AUDIO_IO* aio) const {
+  for (const auto& manager : impl_repp->managers) {
+    if (!manager->is_managed_type(aio) || manager->get_object_id(aio) == -1) continue;
+    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Found object manager '" << manager->name()
+                                             << "' for aio '" << aio->label() << "'.");
+    return manager.get();
+  }
+  return nullptr;
+}
+
+void VMR_CHAINSETUP::register_engine_driver(AUDIO_IO_MANAGER* mgr) {
+  auto* driver = dynamic_cast<VMR_ENGINE_DRIVER*>(mgr);
+  if (!driver) return;
+  engine_driver_repp = driver;
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Registered audio i/o manager '" << mgr->name()
+                                           << "' as the current engine driver.");
+}
+
+void VMR_CHAINSETUP::set_manager_option(const std::string& mgrname, const std::string& optionstr) {
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Set manager '" << mgrname << "' option string to '"
+                                           << optionstr << "'.");
+  impl_repp->manager_options[mgrname] = optionstr;
+  apply_manager_options();
+}
+
+const std::map<std::string, std::string>& VMR_CHAINSETUP::manager_options() const {
+  return impl_repp->manager_options;
+}
+
+void VMR_CHAINSETUP::apply_manager_options() {
+  for (const auto& manager : impl_repp->managers) {
+    const auto options = impl_repp->manager_options.find(manager->name());
+    if (options == impl_repp->manager_options.end()) continue;
+    const int count = hxu_count_arguments(manager->parameter_names());
+    for (int n = 1; n <= count; ++n) {
+      manager->set_parameter(n, hxu_get_argument(n, options->second));
+      Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
+                                  << "Manager '" << manager->name() << "', " << n
+                                  << ". parameter set to '" << manager->get_parameter(n) << "'.");
+    }
+  }
+}

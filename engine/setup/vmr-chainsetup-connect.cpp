@@ -1,0 +1,258 @@
+#include <jack/jack.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "audioio/audioio-device.h"
+#include "audioio/audioio-resample.h"
+#include "audioio/midiio.h"
+#include "base/vmr-error.h"
+#include "setup/vmr-chainsetup-impl.h"
+
+namespace {
+
+VMR_ERROR Error(const STRING_BUILDER& message) { return {"VMR-CHAINSETUP", message.text()}; }
+
+/// Whether any chain uses each object of one side.
+std::vector<bool> Used(const VMR_CHAINSETUP& csetup, const AUDIO_SIDE& side) {
+  std::vector<bool> used((csetup.*side.objects).size());
+  for (const auto& chain : csetup.chains)
+    if (const int index = ((*chain).*side.connected)(); index >= 0) used[index] = true;
+  return used;
+}
+
+}  // namespace
+
+bool VMR_CHAINSETUP::is_valid_for_connection(bool verbose) const {
+  const auto say = [&](const STRING_BUILDER& text) {
+    if (verbose) Log(VMR_LOGGER::INFO, text);
+  };
+  const char* missing = inputs.empty()    ? "inputs in the current chainsetup. (1.1-NO-INPUTS)"
+                        : outputs.empty() ? "outputs in the current chainsetup. (1.2-NO-OUTPUTS)"
+                        : chains.empty()  ? "chains in the current chainsetup. (1.3-NO-CHAINS)"
+                                          : nullptr;
+  if (missing) {
+    say(STRING_BUILDER() << "Unable to connect: No " << missing);
+    return false;
+  }
+
+  bool valid = true;
+  for (const auto& chain : chains) {
+    if (chain->is_valid()) continue;
+    valid = false;
+    say(STRING_BUILDER() << "Unable to connect: Chain \"" << chain->name()
+                         << "\" is not valid. Following errors were detected:");
+    if (chain->connected_input() == -1)
+      say(STRING_BUILDER() << "Chain \"" << chain->name()
+                           << "\" is not connected to any input. All chains must have exactly one "
+                              "valid input. (2.1-NO-CHAIN-INPUT)");
+    if (chain->connected_output() == -1)
+      say(STRING_BUILDER() << "Chain \"" << chain->name()
+                           << "\" is not connected to any output. All chains must have exactly one "
+                              "valid output. (2.2-NO-CHAIN-OUTPUT)");
+  }
+  if (!verbose) return valid;
+
+  const std::vector<bool> inputs_used = Used(*this, kInputs), outputs_used = Used(*this, kOutputs);
+  for (size_t n = 0; n < inputs.size(); ++n)
+    if (!inputs_used[n])
+      say(STRING_BUILDER() << "WARNING: Input \"" << inputs[n]->label()
+                           << "\" is not connected to any chain. (3.1-DISCON-INPUT)");
+  for (size_t n = 0; n < outputs.size(); ++n)
+    if (!outputs_used[n])
+      say(STRING_BUILDER() << "WARNING: Output \"" << outputs[n]->label()
+                           << "\" is not connected to any chain. (3.2-DISCON-OUTPUT)");
+  return valid;
+}
+
+void VMR_CHAINSETUP::enable() {
+  DBC_REQUIRE(is_locked() != true, "is_locked() != true");
+  if (is_enabled()) return;
+  try {
+    if (const int size = probe_jack_buffersize(); size != -1) set_buffersize(size);
+    select_buffering_mode();
+    switch_to_direct_or_db_mode();
+    enable_objects();
+    enable_midi();
+    update_length_and_loop_point();
+    is_enabled_rep = true;
+  } catch (const AUDIO_IO::SETUP_ERROR& error) {
+    Log(VMR_LOGGER::SYSTEM,
+        STRING_BUILDER() << "Connecting chainsetup failed, throwing an SETUP_ERROR exception.");
+    close_objects();
+    throw Error(STRING_BUILDER() << "Enabling chainsetup: " << error.message());
+  } catch (...) {
+    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
+                                << "Connecting chainsetup failed, throwing a generic exception.");
+    close_objects();
+    throw;
+  }
+}
+
+/// Opens all inputs and outputs at one sample rate: that of the first object whose format is its
+/// own, else that of the first input. Each object is compared right after it was opened, before
+/// anybody could give it another rate.
+void VMR_CHAINSETUP::enable_objects() {
+  // Devices come after the files, which may tell the rate.
+  std::vector<AUDIO_IO*> order = inputs;
+  std::stable_partition(order.begin(), order.end(), [](const AUDIO_IO* object) {
+    return !AUDIO_IO_DEVICE::is_realtime_object(object);
+  });
+  order.insert(order.end(), outputs.begin(), outputs.end());
+
+  bool rate_known = false;
+  for (size_t n = 0; n < order.size(); ++n) {
+    if (n == inputs.size() && !rate_known && n > 0)
+      change_common_samplerate(inputs.front()->samples_per_second());
+    AUDIO_IO* object = order[n];
+    enable_audio_object(object);
+    if (!object->is_open())
+      throw Error(STRING_BUILDER() << "Open failed without explicit exception!");
+    if (rate_known) {
+      check_object_samplerate(object, samples_per_second());
+    } else if (object->locked_audio_format()) {
+      change_common_samplerate(object->samples_per_second());
+      rate_known = true;
+    }
+  }
+}
+
+/// What was opened at another rate starts again.
+void VMR_CHAINSETUP::change_common_samplerate(int rate) {
+  std::vector<AUDIO_IO*> reopened;
+  for (const auto& list : {inputs, outputs})
+    for (AUDIO_IO* object : list)
+      if (object->is_open() && object->samples_per_second() != rate) {
+        object->close();
+        reopened.push_back(object);
+      }
+  set_samples_per_second(rate);
+  for (AUDIO_IO* object : reopened) enable_audio_object(object);
+}
+
+void VMR_CHAINSETUP::check_object_samplerate(const AUDIO_IO* obj, int srate) {
+  if (obj->samples_per_second() != srate)
+    throw Error(STRING_BUILDER() << "All audio objects must have a common"
+                                 << " sampling rate; sampling rate of audio object '"
+                                 << obj->label() << "' differs from engine rate ("
+                                 << obj->samples_per_second() << " <-> " << srate
+                                 << "); unable to continue.");
+}
+
+void VMR_CHAINSETUP::enable_midi() {
+  for (const auto& device : midi_devices) {
+    device->toggle_nonblocking_mode(true);
+    if (!device->is_open()) device->open();
+    if (!device->is_open())
+      throw Error(STRING_BUILDER() << "Unable to open MIDI-device: " << device->label() << ".");
+  }
+  // Its thread uses the devices, so they are open by now.
+  if (!midi_server_repp->is_enabled() && !midi_devices.empty()) {
+    midi_server_repp->set_raised_priority(raised_priority());
+    midi_server_repp->set_priority(sched_priority());
+    midi_server_repp->enable();
+  }
+}
+
+void VMR_CHAINSETUP::disable() {
+  DBC_REQUIRE(is_locked() != true, "is_locked() != true");
+  update_length_and_loop_point();
+  if (!is_enabled()) return;
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Closing chainsetup \"" << name() << "\"");
+  close_objects();
+  is_enabled_rep = false;
+}
+
+void VMR_CHAINSETUP::close_objects() {
+  for (const auto& list : {inputs, outputs}) {
+    for (AUDIO_IO* object : list) {
+      Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
+                                  << "Closing audio device/file \"" << object->label() << "\".");
+      if (object->is_open()) object->close();
+    }
+  }
+  if (midi_server_repp->is_enabled()) midi_server_repp->disable();
+  for (const auto& device : midi_devices) {
+    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
+                                << "Closing midi device \"" << device->label() << "\".");
+    if (device->is_open()) device->close();
+  }
+}
+
+int VMR_CHAINSETUP::probe_jack_buffersize() const {
+  int resample_objects = 0, jack_objects = 0;
+  for (const auto& list : {inputs_direct_rep, outputs_direct_rep}) {
+    for (const AUDIO_IO* object : list) {
+      if (dynamic_cast<const AUDIO_IO_RESAMPLE*>(object)) ++resample_objects;
+      if (object->name() == "JACK interface") ++jack_objects;
+    }
+  }
+  if (jack_objects == 0) return -1;
+  if (resample_objects > 0)
+    Log(VMR_LOGGER::INFO,
+        STRING_BUILDER() << "WARNING: Mixing resample and jack objects may result garbled audio. "
+                            "Problem occurs when buffersize is not an integer multiple of resample "
+                            "ratio.");
+
+  const std::string client_name = "volmira-ctrl-" + hxu_number_to_string(getpid());
+  jack_client_t* client = jack_client_new(client_name.c_str());
+  if (!client) {
+    Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
+                                 << "unable to perform audio-server buffersize check.");
+    return -1;
+  }
+  const int size = static_cast<int>(jack_get_buffer_size(client));
+  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
+                               << "audio-server buffersize check returned " << size << ".");
+  jack_client_close(client);
+  return size;
+}
+
+void VMR_CHAINSETUP::update_length_and_loop_point() {
+  int64_t longest = 0;
+  for (const AUDIO_IO* input : inputs) longest = std::max(longest, input->length_in_samples());
+  set_length_in_samples(longest);
+  if (is_looping() && !max_length_is_set() && longest > 0) {
+    Log(VMR_LOGGER::INFO, STRING_BUILDER(2)
+                              << "Setting loop point to " << length_in_seconds() << ".");
+    set_max_length_in_samples(longest);
+  }
+}
+
+void VMR_CHAINSETUP::seek_position() {
+  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
+                               << "seek position, chainsetup '" << name() << "' to pos in sec "
+                               << position_in_seconds_ceiling() << ".");
+  if (is_enabled() && double_buffering()) db_server_repp->flush();
+  for (const auto& list : {inputs, outputs})
+    for (AUDIO_IO* object : list) object->seek_position_in_samples(position_in_samples());
+  for (const auto& chain : chains) chain->seek_position_in_samples(position_in_samples());
+}
+
+void VMR_CHAINSETUP::set_samples_per_second(int rate) {
+  DBC_REQUIRE(is_locked() != true, "is_locked() != true");
+  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "sample rate change, chainsetup " << name()
+                                            << " to rate " << rate << ".");
+  for (const auto& list : {inputs, outputs})
+    for (AUDIO_IO* object : list) object->set_samples_per_second(rate);
+  for (const auto& chain : chains) chain->set_samples_per_second(rate);
+  VMR_CHAINSETUP_POSITION::set_samples_per_second(rate);
+}
+
+void VMR_CHAINSETUP::lock_all_memory() {
+  if (mlockall(MCL_CURRENT | MCL_FUTURE) != 0) {
+    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "WARNING: Couldn't lock all memory!");
+    return;
+  }
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Memory locked!");
+  memory_locked_rep = true;
+}
+
+void VMR_CHAINSETUP::unlock_all_memory() {
+  if (!memory_locked_rep) return;
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
+                              << (munlockall() != 0 ? "WARNING: Couldn't unlock all memory!"
+                                                    : "Memory unlocked!"));
+  memory_locked_rep = false;
+}

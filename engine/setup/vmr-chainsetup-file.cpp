@@ -1,0 +1,54 @@
+#include <fstream>
+#include <iostream>
+
+#include "base/command-line-args.h"
+#include "base/hxu_file.h"
+#include "base/vmr-error.h"
+#include "setup/vmr-chainsetup-impl.h"
+
+void VMR_CHAINSETUP::load_from_file(const std::string& filename,
+                                    std::vector<std::string>& options) const {
+  DBC_REQUIRE(is_enabled() != true, "is_enabled() != true");
+  std::ifstream file(filename);
+  std::vector<std::string> words;
+  for (std::string line; std::getline(file, line);) {
+    if (line.starts_with('#')) continue;
+    for (std::string& word : hxu_split_words_quoted(line)) {
+      Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
+                                  << "Adding \"" << word << "\" to options (loaded from \""
+                                  << filename << "\").");
+      words.push_back(std::move(word));
+    }
+  }
+  // A directory opens, but doesn't read.
+  if (!file.is_open() || file.bad())
+    throw VMR_ERROR("VMR_CHAINSETUP", "Couldn't open setup read file: \"" + filename + "\".");
+  options = COMMAND_LINE_ARGS::merge_option_values(words);
+}
+
+void VMR_CHAINSETUP::save_to_file(const std::string& filename) {
+  // An engine may be using the present mode.
+  if (!is_enabled()) select_buffering_mode();
+
+  std::string text = "# volmira chainsetup file\n\n";
+  const auto section = [&](const char* title, const std::string& options) {
+    text += std::string("# ") + title + " \n" + options + "\n\n";
+  };
+  section("general", parser_rep.general_options_to_string());
+  if (const std::string midi = parser_rep.midi_to_string(); !midi.empty()) section("MIDI", midi);
+  section("audio inputs", parser_rep.inputs_to_string());
+  section("audio outputs", parser_rep.outputs_to_string());
+  if (const std::string options = parser_rep.chains_to_string(); !options.empty())
+    section("chain operators and controllers", options);
+
+  if (hxu_replace_file(filename, text)) {
+    std::cerr << "Going to throw an exception...\n";
+    throw VMR_ERROR("VMR_CHAINSETUP", "Couldn't open setup save file: \"" + filename + "\".");
+  }
+  setup_filename_rep = filename;
+}
+
+void VMR_CHAINSETUP::save() {
+  if (setup_filename_rep.empty()) setup_filename_rep = name() + ".vmc";
+  save_to_file(setup_filename_rep);
+}

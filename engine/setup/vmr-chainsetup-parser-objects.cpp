@@ -1,0 +1,247 @@
+// The options that put objects into a chain setup.
+#include <algorithm>
+
+#include "audioio/audioio-loop.h"
+#include "audioio/audioio.h"
+#include "audioio/midi-server.h"
+#include "audioio/midiio.h"
+#include "base/dbc.h"
+#include "base/hxu_utils.h"
+#include "base/vmr-audio-format.h"
+#include "base/vmr-logger.h"
+#include "operators/generic-controller.h"
+#include "operators/preset.h"
+#include "setup/vmr-chainsetup-parser.h"
+#include "setup/vmr-chainsetup.h"
+#include "setup/vmr-object-factory.h"
+#include "setup/vmr-preset-map.h"
+
+namespace {
+
+constexpr char kUnit[] = "vmr-chainsetup-parser";
+
+void Log(int level, const STRING_BUILDER& text) {
+  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
+}
+
+bool HasLetter(const std::string& argu, char letter) {
+  return argu.size() >= 2 && argu[1] == letter;
+}
+
+std::unique_ptr<PRESET> CreatePreset(const std::string& argu) {
+  const std::string name = hxu_get_argument(1, argu);
+  if (argu[2] == 'f') return std::make_unique<FILE_PRESET>(name);
+  const auto* prototype =
+      argu[2] == 'n' ? dynamic_cast<const PRESET*>(VMR_OBJECT_FACTORY::preset_map().object(name))
+                     : nullptr;
+  return std::unique_ptr<PRESET>(prototype ? prototype->new_instance() : nullptr);
+}
+
+}  // namespace
+
+void VMR_CHAINSETUP_PARSER::interpret_chains(const std::string& argu) {
+  if (!HasLetter(argu, 'a')) return;
+  DBC_REQUIRE(csetup_repp->is_enabled() != true, "csetup_repp->is_enabled() != true");
+  istatus_rep = true;
+  const std::vector<std::string> names = hxu_get_arguments(argu);
+  if (std::find(names.begin(), names.end(), "all") != names.end()) {
+    csetup_repp->select_all_chains();
+    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Selected all chains.");
+    return;
+  }
+  csetup_repp->select_chains(names);
+  csetup_repp->add_new_chains(names);
+  STRING_BUILDER message;
+  message << "Selected chain ids: ";
+  for (const std::string& name : names) message << name << " ";
+  Log(VMR_LOGGER::SYSTEM, message);
+}
+
+void VMR_CHAINSETUP_PARSER::interpret_audio_format(const std::string& argu) {
+  if (!HasLetter(argu, 'f')) return;
+  istatus_rep = true;
+  VMR_AUDIO_FORMAT format;
+  format.set_sample_format_string(hxu_get_argument(1, argu));
+  format.set_channels(hxu_string_to_int(hxu_get_argument(2, argu)));
+  format.set_samples_per_second(hxu_string_to_int(hxu_get_argument(3, argu)));
+  format.set_interleaved_channels(hxu_get_argument(4, argu) != "n");
+  csetup_repp->set_default_audio_format(format);
+  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
+                               << "Set active format to (bits/channels/srate/interleave): "
+                               << format.format_string() << "/" << format.channels() << "/"
+                               << format.samples_per_second()
+                               << (format.interleaved_channels() ? "/i" : "/n"));
+}
+
+void VMR_CHAINSETUP_PARSER::interpret_audio_objects(const std::string& argu) {
+  if (!HasLetter(argu, 'i') && !HasLetter(argu, 'o') && !HasLetter(argu, 'y')) return;
+  DBC_REQUIRE(csetup_repp->is_enabled() != true, "csetup_repp->is_enabled() != true");
+  if (argu[1] == 'y')
+    set_start_position(argu);
+  else
+    add_audio_object(argu, argu[1] == 'i');
+}
+
+void VMR_CHAINSETUP_PARSER::add_audio_object(const std::string& argu, bool input) {
+  istatus_rep = true;
+  const std::string name = hxu_get_argument(1, argu);
+  std::unique_ptr<AUDIO_IO> made = VMR_OBJECT_FACTORY::create_audio_object(argu);
+  // A loop device stays the chain setup's.
+  LOOP_DEVICE* loop = made ? nullptr
+                           : VMR_OBJECT_FACTORY::create_loop_device(
+                                 argu, input ? AUDIO_IO::io_read : AUDIO_IO::io_write,
+                                 csetup_repp->loop_devices_rep);
+  const AUDIO_IO* object = loop ? loop : made.get();
+  if (!object) {
+    fail("Audio object '" + name +
+         "' does not match any of the known audio device types or file formats. You can check the "
+         "list of supported audio object types by issuing the command 'aio-register' in volmira's "
+         "interactive mode.");
+    return;
+  }
+
+  // Outputs that can't be updated in place are truncated.
+  const int modes = object->supported_io_modes();
+  const bool update = csetup_repp->output_openmode_rep == AUDIO_IO::io_readwrite &&
+                      (modes & AUDIO_IO::io_readwrite) != 0;
+  if (input && (modes & AUDIO_IO::io_read) == 0) {
+    fail("Audio object '" + name + "' cannot be opened for input.");
+    return;
+  }
+  if (!input && !update && (modes & AUDIO_IO::io_write) == 0) {
+    fail("io_write/io_readwrite access modes not supported by output '" + object->name() + "'.");
+    return;
+  }
+
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "adding file \"" << name << "\".");
+  if (input)
+    loop ? csetup_repp->add_input(loop) : csetup_repp->add_input(std::move(made));
+  else
+    loop ? csetup_repp->add_output(loop, !update)
+         : csetup_repp->add_output(std::move(made), !update);
+  last_audio_object_list_repp = input ? &csetup_repp->inputs : &csetup_repp->outputs;
+}
+
+void VMR_CHAINSETUP_PARSER::set_start_position(const std::string& argu) {
+  if (!last_audio_object_list_repp || last_audio_object_list_repp->empty()) {
+    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "ERROR: Non-existant last audio object.");
+    return;
+  }
+  istatus_rep = true;
+  AUDIO_IO* object = last_audio_object_list_repp->back();
+  object->seek_position_in_seconds(hxu_string_to_double(hxu_get_argument(1, argu)));
+  const double seconds = object->position_in_seconds();
+  (last_audio_object_list_repp == &csetup_repp->inputs ? csetup_repp->input_start_pos_rep
+                                                       : csetup_repp->output_start_pos_rep)
+      .back() = seconds;
+  Log(VMR_LOGGER::INFO, STRING_BUILDER(2) << "Setting starting position for audio object \""
+                                          << object->label() << "\": " << seconds << " seconds.");
+}
+
+void VMR_CHAINSETUP_PARSER::interpret_manager_option(const std::string& argu) {
+  if (!HasLetter(argu, 'G')) return;
+  DBC_REQUIRE(csetup_repp->is_enabled() != true, "csetup_repp->is_enabled() != true");
+  istatus_rep = true;
+  std::vector<std::string> options = hxu_get_arguments(argu);
+  const std::string name = hxu_get_argument(1, argu);
+  if (!options.empty()) options.erase(options.begin());
+  csetup_repp->set_manager_option(name, hxu_join_strings(options, ","));
+}
+
+void VMR_CHAINSETUP_PARSER::interpret_midi(const std::string& argu) {
+  if (!HasLetter(argu, 'M') || argu.size() < 3 || argu == "-Mm" || argu == "-Ms") return;
+  istatus_rep = true;
+  MIDI_SERVER* server = csetup_repp->midi_server_repp;
+  const std::string name = hxu_get_argument(1, argu);
+  const int id = hxu_string_to_int(name);
+  STRING_BUILDER message;
+  if (argu.starts_with("-Mmr")) {
+    server->set_mmc_receive_id(id);
+    message << "Receiving MMC messages with id  \"" << id << "\".";
+  } else if (argu.starts_with("-Mms")) {
+    server->add_mmc_send_id(id);
+    message << "Adding MMC-send to device id \"" << id << "\".";
+  } else if (argu.starts_with("-Msr")) {
+    server->set_receive_midi_sync(true);
+    message << "Receiving MIDI-sync.";
+  } else if (argu.starts_with("-Mss")) {
+    server->set_send_midi_sync(true);
+    message << "Sending MIDI-sync.";
+  } else {
+    if (argu[2] == 'd') add_midi_device(argu);
+    return;
+  }
+  csetup_repp->midi_server_needed_rep = true;
+  Log(VMR_LOGGER::INFO, STRING_BUILDER() << "MIDI-config: " << message.text());
+}
+
+void VMR_CHAINSETUP_PARSER::add_midi_device(const std::string& argu) {
+  const std::string name = hxu_get_argument(1, argu);
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "MIDI-config: Adding device \"" << name << "\".");
+  std::unique_ptr<MIDI_IO> device = VMR_OBJECT_FACTORY::create_midi_device(argu);
+  if (!device) {
+    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "WARNING: Unknown MIDI-device \"" << name << "\".");
+  } else if ((device->supported_io_modes() & MIDI_IO::io_readwrite) == 0) {
+    Log(VMR_LOGGER::INFO, STRING_BUILDER()
+                              << "WARNING: I/O-mode 'io_readwrite' not supported by MIDI-device "
+                              << device->name());
+  } else {
+    device->set_io_mode(MIDI_IO::io_readwrite);
+    csetup_repp->add_midi_device(std::move(device));
+    csetup_repp->midi_server_needed_rep = true;
+  }
+}
+
+bool VMR_CHAINSETUP_PARSER::one_chain_is_selected(const char* objects) const {
+  if (csetup_repp->selected_chains().size() == 1) return true;
+  Log(VMR_LOGGER::INFO, STRING_BUILDER() << "ERROR: Exactly one chain should be selected when "
+                                            "adding "
+                                         << objects << ".");
+  return false;
+}
+
+void VMR_CHAINSETUP_PARSER::interpret_chain_operator(const std::string& argu) {
+  std::unique_ptr<CHAIN_OPERATOR> chainop = VMR_OBJECT_FACTORY::create_chain_operator(argu);
+  if (!chainop) chainop = VMR_OBJECT_FACTORY::create_ladspa_plugin(argu);
+  if (!chainop) {
+    interpret_effect_preset(argu);
+  } else if (one_chain_is_selected("chain operators")) {
+    istatus_rep = true;
+    if (!csetup_repp->add_chain_operator(std::move(chainop)))
+      fail("The selected chain does not exist.");
+  }
+}
+
+void VMR_CHAINSETUP_PARSER::interpret_effect_preset(const std::string& argu) {
+  if (!HasLetter(argu, 'p')) return;
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Interpreting preset \"" << argu << "\".");
+  if (!one_chain_is_selected("chain operators") || argu.size() < 3) return;
+  istatus_rep = true;
+  std::unique_ptr<PRESET> preset = CreatePreset(argu);
+  if (!preset) {
+    // No failure: saved chain setups with a preset that is gone can still be loaded.
+    Log(VMR_LOGGER::INFO,
+        STRING_BUILDER() << "WARNING: Unknown preset \"" << hxu_get_argument(1, argu) << "\".");
+    return;
+  }
+  for (int n = 1; n <= hxu_count_arguments(preset->parameter_names()); ++n)
+    preset->set_parameter(n,
+                          static_cast<float>(hxu_string_to_double(hxu_get_argument(n + 1, argu))));
+  if (!csetup_repp->add_chain_operator(std::move(preset)))
+    fail("The selected chain does not exist.");
+}
+
+void VMR_CHAINSETUP_PARSER::interpret_controller(const std::string& argu) {
+  if (hxu_get_option_keyword(argu) == "kx") {
+    istatus_rep = true;
+    csetup_repp->selected_controllers_as_targets();
+    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
+                                << "Selected controllers as parameter control targets.");
+    return;
+  }
+  std::unique_ptr<GENERIC_CONTROLLER> controller = VMR_OBJECT_FACTORY::create_controller(argu);
+  if (!controller || !one_chain_is_selected("controllers")) return;
+  istatus_rep = true;
+  if (!csetup_repp->add_controller(std::move(controller)))
+    fail("Controller \"" + argu + "\" has no chain operator to control.");
+}

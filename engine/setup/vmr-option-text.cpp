@@ -1,0 +1,34 @@
+#include "setup/vmr-option-text.h"
+
+#include <charconv>
+#include <cmath>
+
+#include "base/hxu_utils.h"
+
+std::string vmr_option_argument(const std::string& text) {
+  return hxu_replace_all(text, ",", "\\,");
+}
+
+std::string vmr_option_word(const std::string& option) {
+  std::string word;
+  for (const char c : option) {
+    if (c == '"' || c == '\\') word += '\\';
+    word += c;
+  }
+  return word.find_first_of(" \t\v\f\r") == word.npos ? word : '"' + word + '"';
+}
+
+std::string vmr_option_number(float value) {
+  // Operators keep some values in another unit and answer them with another last digit.
+  const double tolerance = std::abs(value) * 4e-7;
+  std::string text;
+  for (int decimals = 2; decimals <= 50; ++decimals) {
+    char digits[128];
+    const auto [end, error] =
+        std::to_chars(digits, digits + sizeof digits, static_cast<double>(value),
+                      std::chars_format::fixed, decimals);
+    text.assign(digits, end);
+    if (std::abs(hxu_string_to_double(text) - value) <= tolerance) break;
+  }
+  return text;
+}

@@ -1,0 +1,221 @@
+#include "client/socket_client_channel.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <cerrno>
+
+#include "common/client.h"
+#include "common/files.h"
+#include "common/log.h"
+
+JackSocketClientChannel::JackSocketClientChannel()
+    : fThread(JackGlobals::fInstance->MakeThread(this)) {}
+
+JackSocketClientChannel::~JackSocketClientChannel() = default;
+
+int JackSocketClientChannel::Open(const char* name, JackClient* client) {
+  JackLog("JackSocketClientChannel::Open name = %s\n", name);
+  if (fRequestSocket.Connect(SERVER_DIR, 0) < 0) {
+    jack_error("Cannot connect to server socket");
+    return -1;
+  }
+  if (fNotificationListenSocket.Bind(SERVER_DIR, name, 0) < 0) {
+    jack_error("Cannot bind socket");
+    fRequestSocket.Close();
+    return -1;
+  }
+  fClient = client;
+  return 0;
+}
+
+void JackSocketClientChannel::Close() {
+  fRequestSocket.Shutdown();  // Another thread's request fails and gives the lock back.
+  const std::lock_guard lock(fRequestLock);
+  fRequestSocket.Close();
+  fNotificationListenSocket.Close();
+  if (fNotificationSocket) {
+    fNotificationSocket->Close();
+  }
+}
+
+int JackSocketClientChannel::Start() {
+  JackLog("JackSocketClientChannel::Start\n");
+  if (fThread->Start() < 0) {
+    jack_error("Cannot start Jack client listener");
+    return -1;
+  }
+  return 0;
+}
+
+void JackSocketClientChannel::Stop() {
+  JackLog("JackSocketClientChannel::Stop\n");
+  fEnding = true;
+  fThread->Kill();
+}
+
+// The notification thread.
+
+void JackSocketClientChannel::WakeUp() {
+  const std::lock_guard lock(fSocketLock);
+  fNotificationListenSocket.Shutdown();
+  if (fNotificationSocket) {
+    fNotificationSocket->Shutdown();
+  }
+}
+
+bool JackSocketClientChannel::Accept() {
+  pollfd listening = {.fd = fNotificationListenSocket.GetFd(), .events = POLLIN, .revents = 0};
+  while (poll(&listening, 1, -1) < 0 && errno == EINTR) {
+  }
+  if (fEnding) {
+    return false;
+  }
+  std::unique_ptr<JackClientSocket> socket = fNotificationListenSocket.Accept();
+  const std::lock_guard lock(fSocketLock);
+  fNotificationListenSocket.Close();
+  fNotificationSocket = std::move(socket);
+  if (!fNotificationSocket) {
+    jack_error("JackSocketClientChannel: cannot establish notication socket");
+    return false;
+  }
+  return true;
+}
+
+bool JackSocketClientChannel::Execute() {
+  if (!fNotificationSocket) {
+    return Accept();
+  }
+  char first;
+  const ssize_t waiting = recv(fNotificationSocket->GetFd(), &first, 1, MSG_PEEK);
+  if (waiting < 0 && errno == EINTR) {
+    return true;
+  }
+  if (waiting <= 0 && fEnding) {
+    return false;
+  }
+  JackClientNotification event;
+  if (event.Read(fNotificationSocket.get()) < 0) {
+    return HangUp("JackSocketClientChannel read fail");
+  }
+  JackResult answer;
+  answer.fResult =
+      fClient->ClientNotify(event.fRefNum, event.fName, event.fNotify, event.fSync, event.fValue);
+  if (fNotificationSocket->GetFd() < 0) {  // Its own callback has closed the client.
+    return false;
+  }
+  if (event.fSync && answer.Write(fNotificationSocket.get()) < 0) {
+    return HangUp("JackSocketClientChannel write fail");
+  }
+  return true;
+}
+
+bool JackSocketClientChannel::HangUp(const char* message) {
+  {
+    const std::lock_guard lock(fSocketLock);
+    fNotificationSocket->Close();
+  }
+  if (!fEnding) {
+    jack_error("%s", message);
+    fClient->ShutDown();
+  }
+  return false;
+}
+
+// Requests.
+
+void JackSocketClientChannel::ServerSyncCall(JackRequest&& request, JackResult* result,
+                                             int* outcome) {
+  const std::lock_guard lock(fRequestLock);
+  *outcome = -1;
+  if (request.Write(&fRequestSocket) < 0) {
+    jack_error("Could not write request type = %ld", static_cast<long>(request.fType));
+  } else if (result->Read(&fRequestSocket) < 0) {
+    jack_error("Could not read result type = %ld", static_cast<long>(request.fType));
+  } else {
+    *outcome = result->fResult;
+  }
+}
+
+void JackSocketClientChannel::ServerSyncCall(JackRequest&& request, int* outcome) {
+  JackResult result;
+  ServerSyncCall(std::move(request), &result, outcome);
+}
+
+void JackSocketClientChannel::ClientOpen(const char* name, int* shared_engine, int* shared_client,
+                                         int* shared_graph, int* result) {
+  JackClientOpenResult opened;
+  ServerSyncCall(JackClientOpenRequest(name), &opened, result);
+  *shared_engine = opened.fSharedEngine;
+  *shared_client = opened.fSharedClient;
+  *shared_graph = opened.fSharedGraph;
+  // The server has connected by now, but not to this socket if another client took its name.
+  const std::lock_guard lock(fSocketLock);
+  if (*result >= 0 && !fNotificationSocket) {
+    jack_error("Another client called %s is opening at the same time", name);
+    *result = -1;
+  }
+}
+
+void JackSocketClientChannel::ClientClose(int refnum, int* result) {
+  fEnding = true;
+  // Reads the answer, so that the name is free again when this returns.
+  ServerSyncCall(JackClientCloseRequest(refnum), result);
+}
+
+void JackSocketClientChannel::ClientActivate(int refnum, int* result) {
+  ServerSyncCall(JackActivateRequest(refnum), result);
+}
+
+void JackSocketClientChannel::ClientDeactivate(int refnum, int* result) {
+  ServerSyncCall(JackDeactivateRequest(refnum), result);
+}
+
+void JackSocketClientChannel::PortRegister(int refnum, const char* name, unsigned flags,
+                                           unsigned buffer_size, jack_port_id_t* port,
+                                           int* result) {
+  JackPortRegisterResult registered;
+  ServerSyncCall(JackPortRegisterRequest(refnum, name, "audio", flags, buffer_size), &registered,
+                 result);
+  *port = registered.fPortIndex;
+}
+
+void JackSocketClientChannel::PortUnRegister(int refnum, jack_port_id_t port, int* result) {
+  ServerSyncCall(JackPortUnRegisterRequest(refnum, port), result);
+}
+
+void JackSocketClientChannel::PortConnect(int refnum, const char* src, const char* dst,
+                                          int* result) {
+  ServerSyncCall(JackPortConnectNameRequest(refnum, src, dst), result);
+}
+
+void JackSocketClientChannel::PortDisconnect(int refnum, const char* src, const char* dst,
+                                             int* result) {
+  ServerSyncCall(JackPortDisconnectNameRequest(refnum, src, dst), result);
+}
+
+void JackSocketClientChannel::PortConnect(int refnum, jack_port_id_t src, jack_port_id_t dst,
+                                          int* result) {
+  ServerSyncCall(JackPortConnectRequest(refnum, src, dst), result);
+}
+
+void JackSocketClientChannel::PortDisconnect(int refnum, jack_port_id_t src, jack_port_id_t dst,
+                                             int* result) {
+  ServerSyncCall(JackPortDisconnectRequest(refnum, src, dst), result);
+}
+
+void JackSocketClientChannel::SetBufferSize(jack_nframes_t frames, int* result) {
+  ServerSyncCall(JackSetBufferSizeRequest(frames), result);
+}
+
+void JackSocketClientChannel::SetFreewheel(int onoff, int* result) {
+  ServerSyncCall(JackSetFreeWheelRequest(onoff), result);
+}
+
+void JackSocketClientChannel::ReleaseTimebase(int refnum, int* result) {
+  ServerSyncCall(JackReleaseTimebaseRequest(refnum), result);
+}
+
+void JackSocketClientChannel::SetTimebaseCallback(int refnum, int conditional, int* result) {
+  ServerSyncCall(JackSetTimebaseCallbackRequest(refnum, conditional), result);
+}

@@ -1,0 +1,255 @@
+// Clients on a running server: sound, transport, and changes of the server's state.
+
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+#include <jack/transport.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "test_server.h"
+
+TEST(Playing, ProcessesHearEachOtherInTheSamePeriod) {
+  TestServer server;
+  const Process other([] {
+    Player middle("middle", [](Player::Samples in, Player::Samples out, jack_nframes_t frames) {
+      std::transform(in, in + frames, out, [](float sample) { return sample + 1; });
+      return 0;
+    });
+    middle.Activate();
+    pause();
+  });
+
+  std::atomic<int> number = 0;
+  Player first("first", [&](Player::Samples, Player::Samples out, jack_nframes_t frames) {
+    std::fill_n(out, frames, float(number = (number + 1) % 1000));
+    return 0;
+  });
+  std::atomic<int> in_time = 0;  // periods in a row
+  Player last("last", [&](Player::Samples in, Player::Samples, jack_nframes_t frames) {
+    const bool whole =
+        std::all_of(in, in + frames, [&](float s) { return s == float(number + 1); });
+    in_time = whole ? in_time + 1 : 0;
+    return 0;
+  });
+  ASSERT_TRUE(first.Activate() && last.Activate());
+  ASSERT_TRUE(WaitFor([&] { return first.Connect("first:out", "middle:in"); }));
+  ASSERT_TRUE(first.Connect("middle:out", "last:in"));
+  EXPECT_TRUE(WaitFor([&] { return in_time >= 100; }));
+
+  EXPECT_EQ(jack_connect(first, "first:out", "middle:in"), EEXIST);
+  EXPECT_EQ(jack_disconnect(first, "middle:out", "last:in"), 0);
+  EXPECT_TRUE(WaitFor([&] { return in_time == 0; }));
+}
+
+TEST(Playing, PortsAreListedAndBelongToTheirClient) {
+  TestServer server;
+  Player one("one");
+  Player two("two");
+  jack_port_t* const port = jack_port_by_name(one, "two:in");
+  ASSERT_NE(port, nullptr);
+  EXPECT_STREQ(jack_port_name(port), "two:in");
+  EXPECT_STREQ(jack_port_short_name(port), "in");
+  EXPECT_EQ(jack_port_flags(port), JackPortIsInput);
+  EXPECT_EQ(jack_port_is_mine(two, port), 1);
+  EXPECT_EQ(jack_port_is_mine(one, port), 0);
+  EXPECT_EQ(jack_port_lock(one, port), -1);
+  EXPECT_EQ(jack_port_unregister(one, port), -1);
+  EXPECT_EQ(jack_port_by_name(one, "two:nothing"), nullptr);
+  EXPECT_EQ(jack_port_register(two, "in", JACK_DEFAULT_AUDIO_TYPE, JackPortIsInput, 0), nullptr);
+  EXPECT_EQ(jack_port_register(two, std::string(300, 'x').c_str(), JACK_DEFAULT_AUDIO_TYPE,
+                               JackPortIsInput, 0),
+            nullptr);
+
+  ASSERT_TRUE(one.Activate() && two.Activate());
+  ASSERT_TRUE(one.Connect("one:out", "two:in"));
+  EXPECT_EQ(jack_port_connected(port), 1);
+  EXPECT_EQ(jack_port_connected_to(port, "one:out"), 1);
+  const char** names = jack_port_get_all_connections(one, port);
+  ASSERT_NE(names, nullptr);
+  EXPECT_STREQ(names[0], "one:out");
+  EXPECT_EQ(names[1], nullptr);
+  free(names);
+  names = jack_get_ports(one, "^(one|two):", nullptr, JackPortIsOutput);
+  ASSERT_NE(names, nullptr);
+  EXPECT_STREQ(names[0], "one:out");
+  EXPECT_STREQ(names[1], "two:out");
+  EXPECT_EQ(names[2], nullptr);
+  free(names);
+
+  EXPECT_EQ(jack_port_unregister(two, port), 0);
+  EXPECT_EQ(jack_port_by_name(one, "two:in"), nullptr);
+}
+
+TEST(Playing, ThreadsShareAClient) {
+  TestServer server;
+  Player player("player");
+  ASSERT_TRUE(player.Activate());
+  std::atomic<int> mistakes = 0;
+  std::vector<std::thread> threads;
+  for (const std::string name : {"a", "b", "c", "d"}) {
+    threads.emplace_back([&, name] {
+      for (int i = 0; i < 50; i++) {
+        jack_port_t* const port =
+            jack_port_register(player, name.c_str(), JACK_DEFAULT_AUDIO_TYPE, JackPortIsOutput, 0);
+        mistakes += !port || jack_port_name(port) != "player:" + name;
+        mistakes += jack_connect(player, ("player:" + name).c_str(), "player:in") != 0;
+        mistakes += jack_port_unregister(player, port) != 0;
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(mistakes, 0);
+}
+
+TEST(Playing, NamesOfEveryKind) {
+  TestServer server;
+  // Some would give the files of the server or of other clients.
+  for (const std::string name : {"0", "fifo.x", "x", "A synth / 2", "%", ".."}) {
+    Player player(name.c_str());
+    EXPECT_EQ(jack_get_client_name(player), name);
+    EXPECT_TRUE(player.Activate() && player.PlaysOn(3)) << name;
+  }
+  Player player(std::string(70, 'x').c_str());
+  EXPECT_EQ(jack_get_client_name(player), std::string(64, 'x'));
+  const std::string taken(64, 'x');
+  EXPECT_EQ(jack_client_new(taken.c_str()), nullptr);
+}
+
+TEST(Playing, OneTransportForAll) {
+  TestServer server;
+  struct Follower {
+    Follower(const char* name)
+        : player(name, [this](Player::Samples, Player::Samples, jack_nframes_t frames) {
+            jack_position_t pos;
+            const bool rolls = jack_transport_query(player, &pos) == JackTransportRolling;
+            in_step = rolls && pos.frame == next ? in_step + 1 : 0;
+            next = pos.frame + frames;
+            bar = pos.valid & JackPositionBBT ? pos.bar : 0;
+            return 0;
+          }) {}
+    Player player;
+    jack_nframes_t next = 0;
+    std::atomic<int> in_step = 0;  // periods in a row in which the position moved on by one period
+    std::atomic<int> bar = 0;
+  };
+  Follower one("one");
+  Follower two("two");
+  std::atomic<int> asked = 0;
+  const auto sync = [](jack_transport_state_t, jack_position_t*, void* arg) {
+    return int(++*static_cast<std::atomic<int>*>(arg) > 5);
+  };
+  ASSERT_EQ(jack_set_sync_callback(two.player, sync, &asked), 0);
+  ASSERT_TRUE(one.player.Activate() && two.player.Activate());
+
+  ASSERT_EQ(jack_transport_locate(one.player, 48000), 0);
+  const auto frame = [&two] { return jack_get_current_transport_frame(two.player); };
+  EXPECT_TRUE(WaitFor([&] { return frame() == 48000; }));
+  jack_transport_start(one.player);
+  EXPECT_TRUE(WaitFor([&] { return one.in_step >= 20 && two.in_step >= 20; }));
+  EXPECT_GT(asked, 5);
+  EXPECT_GT(frame(), 48000u);
+
+  const auto timebase = [](jack_transport_state_t, jack_nframes_t, jack_position_t* pos, int,
+                           void*) {
+    pos->valid = JackPositionBBT;
+    pos->bar = 7;
+  };
+  EXPECT_EQ(jack_set_timebase_callback(one.player, 1, timebase, &one), 0);
+  EXPECT_EQ(jack_set_timebase_callback(two.player, 1, timebase, &two), EBUSY);
+  EXPECT_TRUE(WaitFor([&] { return two.bar == 7; }));
+  EXPECT_EQ(jack_release_timebase(two.player), EINVAL);
+  EXPECT_EQ(jack_release_timebase(one.player), 0);
+
+  jack_position_t wrong = {};
+  wrong.valid = 0x40;
+  EXPECT_EQ(jack_transport_reposition(one.player, &wrong), EINVAL);
+  jack_transport_stop(two.player);
+  EXPECT_TRUE(
+      WaitFor([&] { return jack_transport_query(one.player, nullptr) == JackTransportStopped; }));
+}
+
+TEST(Playing, NewBufferSize) {
+  TestServer server;
+  std::atomic<jack_nframes_t> played = 0;
+  std::atomic<jack_nframes_t> told = 0;
+  Player player("player", [&](Player::Samples, Player::Samples, jack_nframes_t frames) {
+    played = frames;
+    return 0;
+  });
+  jack_set_buffer_size_callback(
+      player,
+      [](jack_nframes_t frames, void* arg) {
+        *static_cast<std::atomic<jack_nframes_t>*>(arg) = frames;
+        return 0;
+      },
+      &told);
+  ASSERT_TRUE(player.Activate());
+  EXPECT_TRUE(WaitFor([&] { return played == 256; }));
+  EXPECT_EQ(jack_set_buffer_size(player, 0), -1);
+  EXPECT_EQ(jack_set_buffer_size(player, 8193), -1);
+  EXPECT_EQ(jack_set_buffer_size(player, 512), 0);
+  EXPECT_EQ(told, 512u);
+  EXPECT_EQ(jack_get_buffer_size(player), 512u);
+  EXPECT_TRUE(WaitFor([&] { return played == 512; }));
+}
+
+TEST(Playing, FreewheelKeepsClientsAndConnections) {
+  TestServer server;
+  std::atomic<int> heard = 0;  // periods in a row
+  Player source("source", [](Player::Samples, Player::Samples out, jack_nframes_t frames) {
+    std::fill_n(out, frames, 1.0f);
+    return 0;
+  });
+  Player sink("sink", [&](Player::Samples in, Player::Samples, jack_nframes_t frames) {
+    heard = std::all_of(in, in + frames, [](float s) { return s == 1; }) ? heard + 1 : 0;
+    return 0;
+  });
+  std::atomic<int> mode = -1;
+  jack_set_freewheel_callback(
+      sink, [](int on, void* arg) { *static_cast<std::atomic<int>*>(arg) = on; }, &mode);
+  ASSERT_TRUE(source.Activate() && sink.Activate() && sink.Connect("source:out", "sink:in"));
+  ASSERT_TRUE(sink.Connect("source:out", "alsa_pcm:playback_1"));
+
+  ASSERT_EQ(jack_set_freewheel(source, 1), 0);
+  EXPECT_EQ(mode, 1);
+  EXPECT_TRUE(WaitFor([&] { return heard > 1000; }));
+  Player late("late");  // comes and goes while the server runs free
+  ASSERT_TRUE(late.Activate());
+  EXPECT_TRUE(late.PlaysOn());
+  EXPECT_EQ(late.Close(), 0);
+
+  ASSERT_EQ(jack_set_freewheel(source, 0), 0);
+  EXPECT_EQ(mode, 0);
+  EXPECT_TRUE(sink.PlaysOn());
+  EXPECT_GT(heard, 0);
+  EXPECT_EQ(jack_port_connected(jack_port_by_name(sink, "alsa_pcm:playback_1")), 1);
+}
+
+// What they resolve at their start, under each name by which they look for the library.
+TEST(Playing, OutsideProgramsFindTheLibrary) {
+  TestServer server;
+  Player player("player");
+  jack_port_t* const port = jack_port_by_name(player, "player:out");
+  jack_port_set_latency(port, 99);
+  for (const char* name : {"libjack.so", "libjack.so.0", "libjack.so.1"}) {
+    const std::string path = std::string(getenv("HOUSE_BUILD")) + "/lib/" + name;
+    void* const library = dlopen(path.c_str(), RTLD_NOW);
+    ASSERT_NE(library, nullptr) << dlerror();
+    EXPECT_EQ(dlsym(library, "jack_client_open"), reinterpret_cast<void*>(&jack_client_open));
+    EXPECT_NE(dlsym(library, "jack_free"), nullptr);
+    EXPECT_NE(dlsym(library, "jack_midi_event_get"), nullptr);
+    EXPECT_NE(dlsym(library, "jack_midi_get_event_count"), nullptr);
+    using GetRange = void (*)(jack_port_t*, int, jack_nframes_t*);
+    const auto get_range =
+        reinterpret_cast<GetRange>(dlsym(library, "jack_port_get_latency_range"));
+    ASSERT_NE(get_range, nullptr);
+    jack_nframes_t range[2] = {};
+    get_range(port, 0, range);
+    EXPECT_EQ(range[0], 99u);
+    EXPECT_EQ(range[1], 99u);
+  }
+}

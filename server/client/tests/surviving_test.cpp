@@ -1,0 +1,155 @@
+// Clients that end in every way, and servers that do.
+
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+
+#include <mutex>
+
+#include "test_server.h"
+
+namespace {
+
+/// What the library reports while this object lives.
+class Errors {
+ public:
+  Errors() {
+    Text().clear();
+    jack_set_error_function([](const char* text) {
+      static std::mutex lock;
+      const std::lock_guard guard(lock);
+      Text() += std::string(text) + "\n";
+    });
+  }
+  ~Errors() { jack_set_error_function(nullptr); }
+  static std::string& Text() {
+    static std::string text;
+    return text;
+  }
+};
+
+}  // namespace
+
+TEST(Surviving, WithoutServer) {
+  const Errors errors;
+  jack_status_t status = {};
+  EXPECT_EQ(jack_client_open("x", JackNullOption, &status), nullptr);
+  EXPECT_EQ(status, JackFailure);
+  EXPECT_EQ(jack_client_open("x", JackLoadName, &status), nullptr);
+  EXPECT_EQ(status, JackFailure | JackInvalidOption);
+  jack_port_t* const port = jack_port_by_id(nullptr, 1);
+  EXPECT_EQ(jack_port_name(port), nullptr);
+  EXPECT_EQ(jack_port_get_buffer(port, 64), nullptr);
+  EXPECT_EQ(jack_port_connected(port), -1);
+  EXPECT_EQ(jack_port_name(jack_port_by_id(nullptr, 600)), nullptr);
+  EXPECT_EQ(jack_activate(nullptr), -1);
+  EXPECT_NE(errors.Text().find("jack_port_name called with an incorrect port 600"),
+            std::string::npos);
+  EXPECT_NE(errors.Text().find("jack_activate called with a NULL client"), std::string::npos);
+}
+
+TEST(Surviving, ClientsOutliveTheirServer) {
+  for (const int signal : {SIGTERM, SIGKILL}) {
+    TestServer server;
+    Player one("one");
+    Player two("two");
+    ASSERT_TRUE(one.Activate() && two.Activate() && one.PlaysOn());
+    server.End(signal);
+    EXPECT_TRUE(WaitFor([&] { return one.ShutDowns() == 1 && two.ShutDowns() == 1; }));
+    {
+      const Errors errors;
+      EXPECT_LT(jack_connect(one, "one:out", "two:in"), 0);
+      one.Close();
+      EXPECT_EQ(one.ShutDowns(), 1);
+    }
+
+    // The other one stays open on the dead server while the process plays on the next.
+    TestServer next(512);
+    Player again("again");
+    ASSERT_TRUE(again.Activate() && again.PlaysOn());
+    EXPECT_EQ(jack_get_buffer_size(again), 512u);
+    EXPECT_EQ(jack_get_buffer_size(two), 256u);
+    const Errors errors;
+    two.Close();
+    EXPECT_TRUE(again.PlaysOn());
+    EXPECT_EQ(two.ShutDowns(), 1);
+  }
+}
+
+TEST(Surviving, OthersPlayOnWhateverAClientDoes) {
+  TestServer server;
+  auto* const hang = static_cast<std::atomic<bool>*>(
+      mmap(nullptr, 1, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  const auto victim = [hang](const char* name) {
+    return [=] {
+      Player player(name, [=](auto...) {
+        while (*hang && std::string(name) == "hanging") pause();
+        return 0;
+      });
+      player.Activate();
+      pause();
+    };
+  };
+  Process killed(victim("killed"));
+  Process stopped(victim("stopped"));
+  Process hanging(victim("hanging"));
+  Player innocent("innocent");
+  ASSERT_TRUE(innocent.Activate());
+  for (const char* port : {"killed:out", "stopped:out", "hanging:out"}) {
+    EXPECT_TRUE(WaitFor([&] { return innocent.Connect(port, "innocent:in"); }));
+  }
+  ASSERT_TRUE(innocent.PlaysOn());
+
+  killed.End(SIGKILL);
+  EXPECT_TRUE(innocent.PlaysOn());
+  EXPECT_TRUE(WaitFor([&] { return !jack_port_by_name(innocent, "killed:out"); }));
+  stopped.Signal(SIGSTOP);
+  EXPECT_TRUE(innocent.PlaysOn(200));
+  *hang = true;
+  EXPECT_TRUE(innocent.PlaysOn(200));
+  EXPECT_EQ(innocent.ShutDowns(), 0);
+}
+
+TEST(Surviving, SixHundredClientsInARow) {
+  TestServer server(32);
+  for (int i = 0; i < 600; i++) {
+    jack_client_t* const client = jack_client_new("again");
+    ASSERT_NE(client, nullptr) << i;
+    if (i % 10 == 0) {
+      ASSERT_EQ(jack_activate(client), 0) << i;
+    }
+    ASSERT_EQ(jack_client_close(client), 0) << i;
+  }
+}
+
+TEST(Surviving, CallbacksMayCloseTheirClient) {
+  TestServer server;
+  Player innocent("innocent");
+  ASSERT_TRUE(innocent.Activate());
+
+  // By their answer: the client has left, and is closed once more.
+  Player leaving("leaving", [](auto...) { return 1; });
+  ASSERT_TRUE(leaving.Activate());
+  EXPECT_TRUE(WaitFor([&] { return !jack_port_by_name(innocent, "leaving:in"); }));
+  EXPECT_EQ(leaving.Periods(), 1);
+  leaving.Close();
+  EXPECT_EQ(leaving.ShutDowns(), 0);
+
+  // By the function, in the real-time thread.
+  std::atomic<bool> closed = false;
+  Player closing("closing", [&](auto...) {
+    closing.Close();
+    closed = true;
+    return 0;
+  });
+  ASSERT_TRUE(closing.Activate());
+  EXPECT_TRUE(WaitFor([&] { return closed.load(); }));
+
+  // And in the thread that hears the server, when that has gone.
+  ASSERT_TRUE(innocent.PlaysOn());
+  jack_client_t* const handle = innocent;
+  innocent.on_shutdown = [&] { innocent.Close(); };
+  const Errors errors;
+  server.End(SIGKILL);
+  EXPECT_TRUE(WaitFor([&] { return innocent.ShutDowns() == 1 && !innocent; }));
+  EXPECT_EQ(jack_client_close(handle), -1);  // A second time does nothing.
+}

@@ -1,0 +1,147 @@
+#pragma once
+
+#include <jack/jack.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <functional>
+#include <stdexcept>
+#include <string>
+#include <thread>
+
+// What the tests of the client library share. They run in a /dev/shm of their own.
+
+/// Waits until `condition` holds; false when it takes much too long.
+inline bool WaitFor(const std::function<bool()>& condition) {
+  for (int i = 0; i < 12000; i++) {
+    if (condition()) return true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  return false;
+}
+
+/// Another process, which ends with this object at the latest.
+class Process {
+ public:
+  explicit Process(const std::function<void()>& body) : pid_(fork()) {
+    if (pid_ == 0) {
+      [&body]() noexcept {
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
+        body();
+      }();
+      _exit(0);
+    }
+  }
+  ~Process() { End(SIGKILL); }
+
+  void Signal(int signal) { kill(pid_, signal); }
+  /// Sends a signal and waits for the end; answers the exit status, or -1 after a violent death.
+  int End(int signal) {
+    if (pid_ == 0) return -1;
+    Signal(signal);
+    int status = 0;
+    while (waitpid(pid_, &status, 0) < 0 && errno == EINTR) {
+    }
+    pid_ = 0;
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  }
+
+ private:
+  pid_t pid_;
+};
+
+/// An audio server of the test's own.
+class TestServer {
+ public:
+  /// `timeout` is how many milliseconds a period waits for its clients.
+  explicit TestServer(int frames = 256, int timeout = 500)
+      : process_([=] {
+          const std::string program = std::string(getenv("HOUSE_BUILD")) + "/bin/tessaly";
+          execl(program.c_str(), "tessaly", "-m", "-S", "-t", std::to_string(timeout).c_str(), "-d",
+                "timer", "-p", std::to_string(frames).c_str(), "-r", "48000", nullptr);
+        }) {
+    if (!WaitFor(Listens)) throw std::runtime_error("The audio server does not start.");
+  }
+
+  /// SIGTERM for an orderly end, SIGKILL for a crash.
+  int End(int signal) { return process_.End(signal); }
+
+ private:
+  static bool Listens() {
+    const int fd = socket(AF_UNIX, SOCK_STREAM, 0);
+    const sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = "/dev/shm/jack_0"};
+    const bool listens =
+        connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0;
+    close(fd);
+    return listens;
+  }
+
+  Process process_;
+};
+
+/// A client with one input and one output whose process callback is a function.
+class Player {
+ public:
+  using Samples = jack_default_audio_sample_t*;
+  using Play = std::function<int(Samples in, Samples out, jack_nframes_t frames)>;
+
+  explicit Player(const char* name, Play play = nullptr) : play_(std::move(play)) {
+    client_ = jack_client_new(name);
+    if (!client_) throw std::runtime_error(std::string("Cannot open ") + name);
+    in_ = jack_port_register(client_, "in", JACK_DEFAULT_AUDIO_TYPE, JackPortIsInput, 0);
+    out_ = jack_port_register(client_, "out", JACK_DEFAULT_AUDIO_TYPE, JackPortIsOutput, 0);
+    jack_set_process_callback(client_, Process, this);
+    jack_on_shutdown(client_, ShutDown, this);
+  }
+  ~Player() { Close(); }
+
+  int Close() {
+    jack_client_t* const client = client_.exchange(nullptr);
+    return client ? jack_client_close(client) : -1;
+  }
+  bool Activate() { return jack_activate(client_) == 0; }
+  bool Connect(const char* source, const char* destination) {
+    return jack_connect(client_, source, destination) == 0;
+  }
+  /// Waits until that many more periods were played.
+  bool PlaysOn(int periods = 50) {
+    const int from = periods_;
+    return WaitFor([=, this] { return periods_ - from >= periods; });
+  }
+
+  operator jack_client_t*() const { return client_; }
+  int Periods() const { return periods_; }
+  int ShutDowns() const { return shut_downs_; }
+
+  /// Runs in the shutdown callback.
+  std::function<void()> on_shutdown;
+
+ private:
+  static int Process(jack_nframes_t frames, void* arg) {
+    Player& player = *static_cast<Player*>(arg);
+    const auto buffer = [frames](jack_port_t* port) {
+      return static_cast<Samples>(jack_port_get_buffer(port, frames));
+    };
+    player.periods_++;
+    return player.play_ ? player.play_(buffer(player.in_), buffer(player.out_), frames) : 0;
+  }
+  static void ShutDown(void* arg) {
+    Player& player = *static_cast<Player*>(arg);
+    player.shut_downs_++;
+    if (player.on_shutdown) player.on_shutdown();
+  }
+
+  const Play play_;
+  std::atomic<jack_client_t*> client_;
+  jack_port_t* in_;
+  jack_port_t* out_;
+  std::atomic<int> periods_ = 0;
+  std::atomic<int> shut_downs_ = 0;
+};

@@ -1,0 +1,63 @@
+#include "common/frame_timer.h"
+
+#include <cmath>
+
+jack_nframes_t JackTimer::FrameAt(jack_time_t now, jack_nframes_t buffer_size) const {
+  if (!fInitialized) return 0;
+  const int64_t period = fNextWakeUp - fCurrentWakeup;
+  if (period <= 0) return fFrames;
+  // The wake-up is predicted, so `now` may come before it.
+  const int64_t elapsed = now - fCurrentWakeup;
+  return fFrames + static_cast<int64_t>(rint(double(buffer_size) * elapsed / period));
+}
+
+void JackFrameTimer::IncFrameTime(jack_nframes_t nframes, jack_time_t callback_usecs,
+                                  jack_time_t period_usecs) {
+  JackTimer timer = *ReadCurrentState();
+  timer.fCurrentCallback = callback_usecs;
+  if (fFirstWakeUp) {
+    fFirstWakeUp = false;
+    timer.fNextWakeUp = callback_usecs + period_usecs;
+    timer.fSecondOrderIntegrator = 0;
+  } else {
+    const float delta = static_cast<int64_t>(callback_usecs - timer.fNextWakeUp);
+    timer.fCurrentWakeup = timer.fNextWakeUp;
+    timer.fFrames += nframes;
+    timer.fSecondOrderIntegrator += 0.5f * timer.fFilterCoefficient * delta;
+    timer.fNextWakeUp += period_usecs;
+    timer.fNextWakeUp += static_cast<int64_t>(
+        floorf(timer.fFilterCoefficient * (delta + timer.fSecondOrderIntegrator)));
+    timer.fInitialized = true;
+  }
+  Publish(timer);
+}
+
+void JackFrameTimer::ResetFrameTime(jack_nframes_t frame_rate, jack_time_t callback_usecs,
+                                    jack_time_t period_usecs) {
+  if (fFirstWakeUp || period_usecs == 0) return;
+  JackTimer timer = *ReadCurrentState();
+  const int64_t late = callback_usecs - timer.fNextWakeUp;
+  if (late > 0) {
+    // Rounded: the period's length was cut to whole microseconds.
+    const uint64_t period_frames = (frame_rate * period_usecs + 500000) / 1000000;
+    timer.fFrames += period_frames * (late / period_usecs);
+  }
+  timer.fCurrentWakeup = callback_usecs;
+  timer.fCurrentCallback = callback_usecs;
+  timer.fNextWakeUp = callback_usecs + period_usecs;
+  Publish(timer);
+}
+
+void JackFrameTimer::ReadFrameTime(JackTimer* timer) const {
+  *timer = ReadConsistent([](const JackTimer& current) {
+    JackTimer copy;
+    CopyRecord(current, copy);
+    return copy;
+  });
+}
+
+void JackFrameTimer::Publish(const JackTimer& timer) {
+  CopyRecord(timer, *WriteNextStateStart());
+  WriteNextStateStop();
+  TrySwitchState();
+}

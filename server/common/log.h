@@ -1,0 +1,17 @@
+#pragma once
+
+#include <atomic>
+
+/// Reports a failure through the function given to jack_set_error_function; the line end is added.
+/// A message is cut to 299 characters.
+extern "C" void jack_error(const char* fmt, ...) __attribute__((format(printf, 1, 2)));
+
+/// Prints "Jack: " and the message, which brings its own line end, while jack_verbose is set.
+void JackLog(const char* fmt, ...) __attribute__((format(printf, 1, 2)));
+
+// Hidden: these names look like functions of the API, which the libraries export.
+#pragma GCC visibility push(hidden)
+extern std::atomic<int> jack_verbose;
+/// Null stands for the standard function, which prints the text on standard error.
+extern std::atomic<void (*)(const char*)> jack_error_callback;
+#pragma GCC visibility pop

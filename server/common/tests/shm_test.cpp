@@ -1,0 +1,207 @@
+#include "common/shm.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/mman.h>
+#include <sys/sem.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <thread>
+#include <vector>
+
+#include "common/tests/child.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr char kRegistry[] = "/dev/shm/jack-shm-registry";
+
+struct Record : JackShmMem {
+  int values[2000];
+};
+
+std::vector<std::string> Files() {
+  std::vector<std::string> names;
+  for (const auto& file : std::filesystem::directory_iterator("/dev/shm")) {
+    names.push_back(file.path().filename());
+  }
+  std::sort(names.begin(), names.end());
+  return names;
+}
+
+/// Every test is a machine that has just been started. What needs the registry runs in a child,
+/// because a process keeps its mapping.
+class ShmTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    for (const auto& file : std::filesystem::directory_iterator("/dev/shm")) {
+      std::filesystem::remove(file);
+    }
+  }
+};
+
+TEST_F(ShmTest, OneServerForEachUserAndName) {
+  Gate registered, end;
+  Child server([&] {
+    const int result = jack_register_server("default") * 16 + jack_register_server("default");
+    registered.Open();
+    end.Wait();
+    return result;
+  });
+  registered.Wait();
+  EXPECT_EQ(Child([] { return jack_register_server("default"); }).Wait(), EEXIST);
+  EXPECT_EQ(Child([] { return jack_register_server("other"); }).Wait(), 0);
+  end.Open();
+  EXPECT_EQ(server.Wait(), 0);
+  // It ended without a word: its slot is free again.
+  EXPECT_EQ(Child([] { return jack_register_server("default"); }).Wait(), 0);
+}
+
+TEST_F(ShmTest, HoldsEightServers) {
+  Child all([] {
+    for (int i = 0; i < 8; ++i) {
+      if (jack_register_server(std::to_string(i).c_str()) != 0) {
+        return 1;
+      }
+    }
+    return jack_register_server("8") == ENOSPC ? 0 : 2;
+  });
+  EXPECT_EQ(all.Wait(), 0);
+}
+
+TEST_F(ShmTest, ClientWithoutServerFails) {
+  EXPECT_EQ(Child([] { return jack_initialize_shm_client(); }).Wait(), ENOENT);
+}
+
+TEST_F(ShmTest, ServerReplacesForeignRegistryAndClientRefusesIt) {
+  for (const size_t size : {size_t{10}, size_t{70712}}) {
+    SetUp();
+    std::ofstream(kRegistry) << std::string(size, 'x');
+    EXPECT_EQ(Child([] { return jack_initialize_shm_client() == -1; }).Wait(), 1);
+    // The refusal must not keep the lock.
+    EXPECT_EQ(Child([] { return jack_register_server("default"); }).Wait(), 0);
+    EXPECT_EQ(Child([] { return jack_initialize_shm_client(); }).Wait(), 0);
+    EXPECT_EQ(std::filesystem::file_size(kRegistry), 70712u);
+  }
+}
+
+TEST_F(ShmTest, RecordsAreSharedAndStartWithZeros) {
+  std::ofstream("/dev/shm/jack-0") << std::string(100000, 'x');
+  Child server([] {
+    jack_register_server("default");
+    const std::unique_ptr<Record> record(new Record);
+    if (record->GetShmIndex() != 0 || record->values[1999] != 0) {
+      return 1;
+    }
+    record->values[1999] = 42;
+    const int seen = Child([] {
+                       jack_shm_info_t info;
+                       info.index = 0;
+                       if (jack_initialize_shm_client() != 0 || jack_attach_shm_read(&info) != 0) {
+                         return 0;
+                       }
+                       return static_cast<const Record*>(jack_shm_addr(&info))->values[1999];
+                     }).Wait();
+    return seen == 42 ? 0 : 2;
+  });
+  EXPECT_EQ(server.Wait(), 0);
+  EXPECT_THAT(Files(), ElementsAre("jack-shm-registry"));
+}
+
+TEST_F(ShmTest, EntriesAreFreedThoughClientsRemovedTheNames) {
+  Child server([] {
+    jack_register_server("default");
+    const std::unique_ptr<Record> first(new Record);
+    for (int i = 0; i < 600; ++i) {
+      const std::unique_ptr<Record> record(new Record);
+      shm_unlink(("/jack-" + std::to_string(record->GetShmIndex())).c_str());
+    }
+    return 0;
+  });
+  EXPECT_EQ(server.Wait(), 0);
+}
+
+TEST_F(ShmTest, RefusesWhatIsNoSegment) {
+  Child client([] {
+    jack_register_server("default");
+    std::vector<jack_shm_info_t> segments(257);
+    for (int i = 0; i < 256; ++i) {
+      if (jack_shmalloc("", 100, &segments[i]) != 0) {
+        return 1;
+      }
+    }
+    if (jack_shmalloc("", 100, &segments[256]) != -1) {
+      return 2;
+    }
+    jack_destroy_shm(&segments[7]);
+    for (const int16_t index : {-2, -1, 7, 256, 32767}) {
+      jack_shm_info_t info;
+      info.index = index;
+      if (jack_attach_shm(&info) != -1) {
+        return 3;
+      }
+    }
+    std::filesystem::resize_file("/dev/shm/jack-8", 10);
+    if (jack_attach_shm(&segments[8]) != -1) {
+      return 4;
+    }
+    jack_cleanup_shm();
+    return 0;
+  });
+  EXPECT_EQ(client.Wait(), 0);
+  EXPECT_THAT(Files(), ElementsAre("jack-shm-registry"));
+}
+
+TEST_F(ShmTest, NextServerRemovesWhatAKilledOneLeft) {
+  Gate ready;
+  Child killed([&] {
+    jack_register_server("default");
+    new Record;
+    new Record;
+    ready.Open();
+    pause();
+    return 0;
+  });
+  ready.Wait();
+  killed.Kill();
+  EXPECT_EQ(Files().size(), 3u);
+  EXPECT_EQ(Child([] { return jack_register_server("default"); }).Wait(), 0);
+  EXPECT_THAT(Files(), ElementsAre("jack-shm-registry"));
+}
+
+// A process is killed while it holds the machine's lock, and another one is hit by signals while it
+// waits for that lock.
+TEST_F(ShmTest, LockSurvivesSignalsAndDeath) {
+  Child([] { return jack_register_server("default"); }).Wait();
+  const int id = semget(0x282929, 0, 0);
+  ASSERT_GE(id, 0);
+  Gate locked;
+  Child holder([&] {
+    sembuf lock = {.sem_num = 0, .sem_op = -1, .sem_flg = SEM_UNDO};
+    semop(id, &lock, 1);
+    locked.Open();
+    pause();
+    return 0;
+  });
+  locked.Wait();
+  struct sigaction action = {};
+  action.sa_handler = [](int) {};
+  sigaction(SIGUSR1, &action, nullptr);
+  int result = -1;
+  std::thread waiter([&result] { result = jack_initialize_shm_client(); });
+  for (int i = 0; i < 5; ++i) {
+    while (semctl(id, 0, GETNCNT) == 0) {
+      std::this_thread::yield();
+    }
+    pthread_kill(waiter.native_handle(), SIGUSR1);
+  }
+  holder.Kill();
+  waiter.join();
+  EXPECT_EQ(result, 0);
+}
+
+}  // namespace

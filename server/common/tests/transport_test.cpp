@@ -1,0 +1,271 @@
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdint>
+#include <memory>
+#include <thread>
+#include <vector>
+
+#include "common/control.h"
+
+namespace {
+
+constexpr jack_nframes_t RATE = 48000, FRAMES = 1024;
+
+struct FakeClient : JackClientInterface {
+  explicit FakeClient(int refnum) : control("client", refnum) {}
+  int Close() override { return 0; }
+  int ClientNotify(int, const char*, int, int, int) override { return 0; }
+  JackClientControl* GetClientControl() const override { return &control; }
+  mutable JackClientControl control;
+};
+
+struct TransportTest : testing::Test {
+  jack_transport_state_t Cycle() {
+    now += 21333;
+    transport.CycleBegin(RATE, now);
+    transport.CycleEnd(table, RATE, FRAMES);
+    transport.ReadCurrentPos(&pos);
+    return transport.GetState();
+  }
+  FakeClient& AddClient(int refnum) {
+    clients.push_back(std::make_unique<FakeClient>(refnum));
+    table[refnum] = clients.back().get();
+    clients.back()->control.fActive = true;
+    return *clients.back();
+  }
+  void Roll() {
+    transport.SetCommand(TransportCommandStart);
+    while (Cycle() != JackTransportRolling) {
+    }
+  }
+  void Locate(jack_nframes_t frame) {
+    jack_position_t request = {};
+    request.frame = frame;
+    transport.RequestNewPos(request);
+  }
+
+  JackTransportEngine transport;
+  JackClientInterface* table[CLIENT_NUM] = {};
+  std::vector<std::unique_ptr<FakeClient>> clients;
+  jack_position_t pos = {};
+  jack_time_t now = 1000000;
+};
+
+TEST_F(TransportTest, StartWaitsForClientsThatAreNotReady) {
+  FakeClient& client = AddClient(3);
+  FakeClient& sleeper = AddClient(4);
+  sleeper.control.fActive = false;
+  transport.SetCommand(TransportCommandStart);
+  EXPECT_EQ(Cycle(), JackTransportStarting);
+  EXPECT_EQ(client.control.fTransportState, JackTransportStarting);
+  AddClient(5).control.fActive = false;  // comes meanwhile, owes nothing
+  EXPECT_EQ(Cycle(), JackTransportStarting);
+  client.control.fTransportState = JackTransportRolling;
+  EXPECT_EQ(Cycle(), JackTransportRolling);
+
+  transport.SetCommand(TransportCommandStop);
+  EXPECT_EQ(Cycle(), JackTransportStopped);
+  transport.SetCommand(TransportCommandStart);
+  transport.SetCommand(TransportCommandStop);
+  EXPECT_EQ(Cycle(), JackTransportStopped);
+
+  // Nobody answers: two seconds are 93 periods.
+  transport.SetCommand(TransportCommandStart);
+  Cycle();
+  for (int i = 0; i < 92; i++) ASSERT_EQ(Cycle(), JackTransportStarting) << i;
+  EXPECT_EQ(Cycle(), JackTransportRolling);
+
+  // A time-out below one period, and one beyond all bounds.
+  transport.SetCommand(TransportCommandStop);
+  Cycle();
+  transport.SetSyncTimeout(1);
+  transport.SetCommand(TransportCommandStart);
+  Cycle();
+  EXPECT_EQ(Cycle(), JackTransportRolling);
+  transport.SetSyncTimeout(UINT64_MAX);
+  Locate(0);
+  Cycle();
+  Cycle();
+  EXPECT_EQ(Cycle(), JackTransportStarting);
+}
+
+TEST_F(TransportTest, PositionAdvancesWithThePeriods) {
+  Roll();
+  const jack_nframes_t first = pos.frame;
+  for (jack_nframes_t i = 1; i < 5; i++) {
+    Cycle();
+    EXPECT_EQ(pos.frame, first + i * FRAMES);
+    EXPECT_EQ(pos.usecs, now);
+    EXPECT_EQ(pos.frame_rate, RATE);
+    EXPECT_EQ(pos.unique_1, pos.unique_2);
+  }
+}
+
+TEST_F(TransportTest, LocateWhileStopped) {
+  AddClient(3);
+  Locate(5000);
+  EXPECT_EQ(Cycle(), JackTransportStopped);
+  EXPECT_EQ(pos.frame, 0);
+  EXPECT_EQ(Cycle(), JackTransportSynching);
+  EXPECT_EQ(pos.frame, 5000);
+  EXPECT_EQ(Cycle(), JackTransportStopped);
+  EXPECT_EQ(Cycle(), JackTransportStopped);
+  EXPECT_EQ(pos.frame, 5000);
+}
+
+TEST_F(TransportTest, LocateWhileRollingSynchronisesAnew) {
+  Roll();
+  Locate(1);
+  Locate(100000);
+  EXPECT_EQ(Cycle(), JackTransportRolling);
+  EXPECT_EQ(Cycle(), JackTransportStarting);
+  EXPECT_EQ(pos.frame, 100000);
+  EXPECT_EQ(Cycle(), JackTransportRolling);
+  EXPECT_EQ(pos.frame, 100000);
+  Cycle();
+  EXPECT_EQ(pos.frame, 100000 + FRAMES);
+}
+
+TEST_F(TransportTest, ClientWithANewSyncCallbackIsAsked) {
+  FakeClient& client = AddClient(3);
+  client.control.fTransportState = JackTransportSynching;
+  EXPECT_EQ(Cycle(), JackTransportSynching);
+  client.control.fTransportState = JackTransportStopped;
+  EXPECT_EQ(Cycle(), JackTransportStopped);
+  EXPECT_EQ(Cycle(), JackTransportStopped);
+}
+
+TEST_F(TransportTest, OneTimebaseMaster) {
+  EXPECT_EQ(transport.GetTimebaseMaster(), -1);
+  EXPECT_EQ(transport.SetTimebase(5, true), 0);
+  EXPECT_EQ(transport.SetTimebase(5, true), 0);
+  EXPECT_EQ(transport.SetTimebase(7, true), EBUSY);
+  EXPECT_EQ(transport.GetTimebaseMaster(), 5);
+  EXPECT_EQ(transport.SetTimebase(7, false), 0);
+  EXPECT_EQ(transport.ResetTimebase(5), EINVAL);
+  EXPECT_EQ(transport.GetTimebaseMaster(), 7);
+  EXPECT_EQ(transport.ResetTimebase(7), 0);
+  EXPECT_EQ(transport.GetTimebaseMaster(), -1);
+}
+
+TEST_F(TransportTest, TimebaseMasterGivesTheNextPeriodItsMusicalTime) {
+  transport.SetTimebase(5, false);
+  Roll();
+  const auto answer = [&](const jack_position_t& asked, int bar) {
+    jack_position_t musical = asked;
+    musical.valid = JackPositionBBT;
+    musical.bar = bar;
+    transport.WriteNextPos(musical);
+  };
+  jack_position_t next = {}, late = {};
+  transport.ReadNextPos(&next);
+  EXPECT_EQ(next.frame, pos.frame + FRAMES);
+  EXPECT_EQ(next.frame_rate, RATE);
+  answer(next, 7);
+  Cycle();
+  EXPECT_EQ(pos.frame, next.frame);
+  EXPECT_EQ(pos.bar, 7);
+  EXPECT_EQ(pos.valid, JackPositionBBT);
+
+  transport.ReadNextPos(&late);
+  Cycle();
+  answer(late, 8);
+  Cycle();
+  EXPECT_EQ(pos.frame, next.frame + 2 * FRAMES) << "a late master must not hold up the time";
+  EXPECT_EQ(pos.bar, 7);
+
+  // It goes: the same position, without musical time.
+  transport.ResetTimebase(5);
+  Cycle();
+  Cycle();
+  EXPECT_EQ(pos.valid, 0);
+
+  // A waiting request survives that.
+  transport.SetTimebase(5, false);
+  Locate(123456);
+  transport.ResetTimebase(5);
+  Cycle();
+  Cycle();
+  EXPECT_EQ(pos.frame, 123456);
+}
+
+// Clients ask for positions and read them while the driver's thread runs: all of them whole.
+TEST_F(TransportTest, PositionsAreNeverMixed) {
+  constexpr int REQUESTS = 20000;
+  const auto whole = [](const jack_position_t& p) {
+    return p.valid == 0 || (p.bar == int(p.frame) && p.beat == p.bar && p.padding[9] == p.bar);
+  };
+  std::atomic<int> busy = 0, mixed = 0;
+  std::vector<std::thread> threads;
+  for (int thread = 1; thread <= 3; thread++) {
+    busy++;
+    threads.emplace_back([&, thread] {
+      for (int i = 1; i <= REQUESTS; i++) {
+        jack_position_t request = {};
+        request.valid = JackPositionBBT;
+        request.frame = request.bar = request.beat = request.padding[9] = i * 4 + thread;
+        transport.RequestNewPos(request);
+        jack_position_t current = {};
+        transport.ReadCurrentPos(&current);
+        if (!whole(current)) mixed++;
+      }
+      busy--;
+    });
+  }
+  threads.emplace_back([&] {
+    while (busy > 0) {
+      transport.SetTimebase(5, false);
+      transport.ResetTimebase(5);
+    }
+  });
+  while (busy > 0) {
+    Cycle();
+    if (!whole(pos)) mixed++;
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(mixed, 0);
+
+  // The last word counts.
+  Locate(42);
+  Cycle();
+  Cycle();
+  EXPECT_EQ(pos.frame, 42);
+}
+
+TEST(FrameTimerTest, CountsFramesBetweenWakeUps) {
+  JackFrameTimer timer;
+  JackTimer time;
+  timer.IncFrameTime(FRAMES, 1000000, 21333);
+  timer.ReadFrameTime(&time);
+  EXPECT_EQ(time.FrameAt(1010000, FRAMES), 0) << "not started";
+
+  timer.IncFrameTime(FRAMES, 1021333, 21333);
+  timer.ReadFrameTime(&time);
+  EXPECT_EQ(time.fFrames, FRAMES);
+  EXPECT_EQ(time.fNextWakeUp, 1042666);
+  EXPECT_EQ(time.FrameAt(1021333 + 21333 / 2, FRAMES), FRAMES + FRAMES / 2);
+  EXPECT_EQ(time.FrameAt(1021333 - 21333 / 2, FRAMES), FRAMES / 2) << "before the wake-up";
+
+  timer.IncFrameTime(FRAMES, 1042666 - 100, 21333);  // too early
+  timer.ReadFrameTime(&time);
+  EXPECT_EQ(time.fNextWakeUp, 1042666 + 21333 - 2);
+}
+
+TEST(FrameTimerTest, CountsThePeriodsThatWereLost) {
+  JackFrameTimer timer;
+  JackTimer time;
+  timer.ResetFrameTime(RATE, 5000000, 21333);  // nothing has run yet
+  timer.IncFrameTime(FRAMES, 1000000, 21333);
+  timer.IncFrameTime(FRAMES, 1021333, 21333);
+  timer.ResetFrameTime(RATE, 1042666 + 3 * 21333 + 50, 21333);
+  timer.ReadFrameTime(&time);
+  EXPECT_EQ(time.fFrames, 4 * FRAMES);
+  EXPECT_EQ(time.fNextWakeUp, 1042666 + 4 * 21333 + 50);
+  timer.ResetFrameTime(RATE, time.fCurrentWakeup + 10, 21333);  // earlier than foreseen
+  timer.ReadFrameTime(&time);
+  EXPECT_EQ(time.fFrames, 4 * FRAMES);
+}
+
+}  // namespace

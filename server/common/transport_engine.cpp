@@ -1,0 +1,199 @@
+#include "common/transport_engine.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+
+#include "common/constants.h"
+#include "common/control.h"
+#include "common/log.h"
+
+namespace {
+
+/// Calls `visit(control)` for every client but the drivers until it answers false. Answers whether
+/// it never did.
+template <class Visit>
+bool ForClients(JackClientInterface** table, Visit visit) {
+  for (int refnum = DRIVER_NUM; refnum < CLIENT_NUM; refnum++) {
+    JackClientInterface* client = GetClient(table, refnum);
+    JackClientControl* control = client ? client->GetClientControl() : nullptr;
+    if (control && !visit(*control)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+int JackTransportEngine::SetTimebase(int refnum, bool conditional) {
+  const int master = fTimeBaseMaster;
+  if (conditional && master > 0) {
+    if (master == refnum) {
+      JackLog("ref = %d was already timebase master\n", refnum);
+      return 0;
+    }
+    JackLog("conditional timebase for ref = %d failed: %d is already the master\n", refnum, master);
+    return EBUSY;
+  }
+  fTimeBaseMaster = refnum;
+  JackLog("new timebase master: ref = %d\n", refnum);
+  return 0;
+}
+
+int JackTransportEngine::ResetTimebase(int refnum) {
+  if (refnum != fTimeBaseMaster) return EINVAL;
+  fTimeBaseMaster = -1;
+  // The same position without musical time, or the one that a client is asking for.
+  for (;;) {
+    const uint64_t request = fRequest.GetCurrentIndex();
+    jack_position_t pos = {};
+    if (request == fTakenRequest || fRequest.Read(&pos) == 0) ReadCurrentPos(&pos);
+    pos.valid = 0;
+    if (fRequest.Replace(request, pos)) return 0;
+  }
+}
+
+void JackTransportEngine::CycleBegin(jack_nframes_t frame_rate, jack_time_t callback_usecs) {
+  jack_position_t answer;
+  if (fMusicalTime.Read(&answer) != 0 && answer.unique_1 == fNextPos.unique_1) {
+    answer.unique_2 = answer.unique_1;
+    fNextPos = answer;
+  }
+  fNextPos.usecs = callback_usecs;
+  fNextPos.frame_rate = frame_rate;
+}
+
+void JackTransportEngine::CycleEnd(JackClientInterface** table, jack_nframes_t frame_rate,
+                                   jack_nframes_t buffer_size) {
+  fPosition.Write(fNextPos);
+
+  transport_command_t command = fTransportCmd;
+  if (command == fPreviousCmd) {
+    command = TransportCommandNone;
+  } else {
+    fPreviousCmd = command;
+    JackLog("transport command: %s\n", command == TransportCommandStart ? "START" : "STOP");
+  }
+
+  const jack_transport_state_t state = fTransportState;
+  const jack_transport_state_t next = NextState(state, command, table);
+  if (next == JackTransportStarting && (state != next || fPendingPos)) {
+    MakeAllStarting(table);
+    SyncTimeout(frame_rate, buffer_size);
+  }
+  fTransportState = next;
+
+  PrepareNextPos(frame_rate, buffer_size);
+}
+
+jack_transport_state_t JackTransportEngine::NextState(jack_transport_state_t state,
+                                                      transport_command_t command,
+                                                      JackClientInterface** table) {
+  switch (state) {
+    case JackTransportStopped:
+      if (command == TransportCommandStart) {
+        JackLog("transport stopped ==> starting....\n");
+        return JackTransportStarting;
+      }
+      if (fPendingPos || CheckOneSynching(table)) {
+        JackLog("transport stopped ==> locate....\n");
+        return JackTransportSynching;
+      }
+      return state;
+
+    case JackTransportRolling:
+      if (command == TransportCommandStop) {
+        JackLog("transport rolling ==> stopped\n");
+        return JackTransportStopped;
+      }
+      if (fPendingPos || CheckOneSynching(table)) {
+        JackLog("transport rolling ==> starting....\n");
+        return JackTransportStarting;
+      }
+      return state;
+
+    case JackTransportStarting:
+      JackLog("transport starting fSyncTimeLeft %d\n", fSyncTimeLeft);
+      if (command == TransportCommandStop) {
+        JackLog("transport starting ==> stopped\n");
+        return JackTransportStopped;
+      }
+      if (fPendingPos) return state;
+      if (--fSyncTimeLeft <= 0 || CheckAllRolling(table)) {
+        JackLog("transport starting ==> rolling.... fSyncTimeLeft %d\n", fSyncTimeLeft);
+        return JackTransportRolling;
+      }
+      return state;
+
+    case JackTransportSynching:
+      if (command == TransportCommandStart) {
+        JackLog("transport locate ==> starting....\n");
+        return JackTransportStarting;
+      }
+      if (fPendingPos) {
+        JackLog("transport locate ==> locate....\n");
+        return state;
+      }
+      JackLog("transport locate ==> stopped....\n");
+      return JackTransportStopped;
+
+    default:
+      jack_error("Invalid JACK transport state: %d", state);
+      return state;
+  }
+}
+
+void JackTransportEngine::PrepareNextPos(jack_nframes_t frame_rate, jack_nframes_t buffer_size) {
+  if (fTransportState == JackTransportRolling) fNextPos.frame += buffer_size;
+
+  fPendingPos = false;
+  if (fRequest.GetCurrentIndex() != fTakenRequest) {
+    const jack_time_t usecs = fNextPos.usecs;
+    if (const uint64_t request = fRequest.Read(&fNextPos)) {
+      fNextPos.usecs = usecs;
+      fNextPos.frame_rate = frame_rate;
+      fTakenRequest = request;
+      fPendingPos = true;
+      JackLog("New pos = %u\n", fNextPos.frame);
+    }
+  }
+
+  // The timebase master's answer is known by this number.
+  fNextPos.unique_1 = fNextPos.unique_2 = fNext.GetCurrentIndex() + 1;
+  fNext.Write(fNextPos);
+}
+
+void JackTransportEngine::SyncTimeout(jack_nframes_t frame_rate, jack_nframes_t buffer_size) {
+  const jack_time_t period = frame_rate ? jack_time_t(1000000) * buffer_size / frame_rate : 0;
+  const jack_time_t timeout = fSyncTimeout;
+  fSyncTimeLeft = std::min<jack_time_t>(timeout / std::max<jack_time_t>(period, 1), INT_MAX);
+  JackLog("SyncTimeout fSyncTimeout = %lu fSyncTimeLeft = %d\n", timeout, fSyncTimeLeft);
+}
+
+void JackTransportEngine::MakeAllStarting(JackClientInterface** table) {
+  ForClients(table, [](JackClientControl& control) {
+    // Who isn't active has nothing to report.
+    control.fTransportState = control.fActive ? JackTransportStarting : JackTransportRolling;
+    JackLog("MakeAllStarting refnum = %d \n", int(control.fRefNum));
+    return true;
+  });
+  JackLog("MakeAllStarting\n");
+}
+
+bool JackTransportEngine::CheckAllRolling(JackClientInterface** table) const {
+  const bool all = ForClients(table, [](JackClientControl& control) {
+    // A client that came or left since the start must not hold it up.
+    if (!control.fActive || control.fTransportState == JackTransportRolling) return true;
+    JackLog("CheckAllRolling refnum = %d is not rolling\n", int(control.fRefNum));
+    return false;
+  });
+  if (all) JackLog("CheckAllRolling\n");
+  return all;
+}
+
+bool JackTransportEngine::CheckOneSynching(JackClientInterface** table) const {
+  const bool none = ForClients(table, [](JackClientControl& control) {
+    return !control.fActive || control.fTransportState != JackTransportSynching;
+  });
+  if (!none) JackLog("CheckOneSynching\n");
+  return !none;
+}

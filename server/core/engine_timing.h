@@ -1,0 +1,60 @@
+#pragma once
+
+#include <jack/types.h>
+
+#include <atomic>
+#include <cstdint>
+
+#include "common/client_interface.h"
+#include "common/constants.h"
+#include "common/graph_manager.h"
+
+struct JackEngineControl;
+
+struct JackTimingMeasureClient {
+  int fRefNum;
+  jack_time_t fSignaledAt, fAwakeAt, fFinishedAt;
+  int fStatus;
+};
+
+struct JackTimingMeasure {
+  long fAudioCycle;
+  jack_time_t fEngineTime;
+  JackTimingMeasureClient fClientTable[CLIENT_NUM];
+};
+
+/// Measures how much of each period the clients use and publishes the load. Runs in the driver's
+/// thread; only ResetRollingUsecs may come from another one.
+class JackEngineTiming {
+ public:
+  JackEngineTiming(JackClientInterface** table, JackGraphManager* manager,
+                   JackEngineControl* control);
+
+  /// Once a period, with the time at which the driver woke.
+  void UpdateTiming(jack_time_t callbackUsecs);
+
+  /// Starts the window of the load anew with the next period.
+  void ResetRollingUsecs() { fReset.store(true, std::memory_order_release); }
+
+ private:
+  void GetTimeMeasure(jack_time_t callbackUsecs);
+  void CalcCPULoad();
+  void ClearRollingUsecs();
+
+  static constexpr int MEASURES = 1000;
+  static constexpr int ROLLING = 32;
+
+  JackClientInterface** const fClientTable;
+  JackGraphManager* const fGraphManager;
+  JackEngineControl* const fEngineControl;
+  JackTimingMeasure fMeasure[MEASURES] = {};  // history, for a debugger
+  jack_time_t fLastTime = 0, fCurTime = 0;
+  jack_time_t fProcessTime = 0, fLastProcessTime = 0;
+  jack_time_t fSpareUsecs = 0, fMaxUsecs = 0;
+  uint32_t fAudioCycle = 0;
+  jack_time_t fRollingClientUsecs[ROLLING] = {};
+  int fRollingClientUsecsCnt = 0;
+  int fRollingClientUsecsIndex = 0;
+  int fRollingInterval = 1;
+  std::atomic<bool> fReset = true;
+};

@@ -1,0 +1,33 @@
+#include "core/freewheel_driver.h"
+
+#include "common/log.h"
+#include "common/time.h"
+#include "core/engine.h"
+
+namespace {
+
+// Without a device nobody is late: a client may take its time, but not for ever.
+constexpr long FREEWHEEL_TIMEOUT = 10'000'000;
+
+}  // namespace
+
+int JackFreewheelDriver::Process() {
+  if (GetMaster()) {
+    JackLog("JackFreewheelDriver::Process master %lu\n",
+            static_cast<jack_time_t>(fEngineControl->fTimeOutUsecs));
+    fLastWaitUst = GetMicroSeconds();
+    fEngine->Process(fLastWaitUst);
+    StartGraph();
+    ProcessSlaves();
+    if (WaitForGraph(FREEWHEEL_TIMEOUT) < 0) {
+      jack_error("JackFreewheelDriver::ProcessSync SuspendRefNum error");
+    }
+    return 0;
+  }
+  StartGraph();
+  if (fEngineControl->fSyncMode && WaitForGraph(fEngineControl->fTimeOutUsecs) < 0) {
+    jack_error("JackFreewheelDriver::ProcessSync SuspendRefNum error");
+    return -1;
+  }
+  return 0;
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "common/channels.h"
+#include "common/sockets.h"
+
+/// The connection to one client's notification socket. A client that can't be written to or that
+/// breaks the connection gets no more notifications; one that only answers late keeps it.
+class JackSocketNotifyChannel : public JackNotifyChannelInterface {
+ public:
+  int Open(const char* name) override;
+  void Close() override;
+  void ClientNotify(int refnum, const char* name, int notify, int sync, int value,
+                    int* result) override;
+  int GetProcess() const override;
+
+ private:
+  int ReadAnswer();
+
+  JackClientSocket fNotifySocket;
+  int fLateAnswers = 0;  // will still come, before that to the next question
+};

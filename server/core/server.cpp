@@ -1,0 +1,277 @@
+#include "core/server.h"
+
+#include "common/log.h"
+#include "common/time.h"
+#include "core/factory.h"
+#include "core/freewheel_driver.h"
+#include "core/loopback_driver.h"
+
+namespace {
+
+constexpr int AUDIO_REFNUM = 0;
+
+}  // namespace
+
+JackServer* JackServer::fInstance = nullptr;
+
+JackServer::JackServer(bool sync, int timeout, bool rt, int priority, int loopback, bool verbose,
+                       bool memoryLock)
+    : fSync(sync), fLoopback(loopback) {
+  jack_verbose = verbose;
+  JackLog("JackGlobals InitServer\n");
+  if (!JackGlobals::fInstance) {
+    JackGlobals::fInstance = std::make_unique<JackFactoryLinuxServer>();
+  }
+  for (int i = 0; i < CLIENT_NUM; i++) {
+    fSynchros[i] = JackGlobals::fInstance->MakeSynchro();
+    fSynchroTable[i] = fSynchros[i].get();
+  }
+  fGraphManager.reset(new JackGraphManager);
+  fEngineControl.reset(new JackEngineControl(sync, timeout, rt, priority, verbose, memoryLock));
+  fEngine = std::make_unique<JackEngine>(fGraphManager.get(), fSynchroTable, fEngineControl.get());
+  fFreewheelDriver = std::make_unique<JackThreadedDriver>(
+      std::make_unique<JackFreewheelDriver>(fEngine.get(), fSynchroTable));
+  fLoopbackDriver = std::make_unique<JackLoopbackDriver>(fEngine.get(), fSynchroTable);
+  fChannel = JackGlobals::fInstance->MakeServerChannel();
+  fInstance = this;
+}
+
+JackServer::~JackServer() {
+  JackLog("JackGlobals Destroy\n");
+  fInstance = nullptr;
+  JackGlobals::fInstance.reset();
+}
+
+int JackServer::Open(const jack_driver_desc_t* driverDesc, const JSList* driverParams) {
+  fStarting = std::unique_lock(fEngine->GetLock());
+  if (OpenAll(driverDesc, driverParams) < 0) {
+    fStarting.unlock();
+    Close();
+    return -1;
+  }
+  if (fEngineControl->fMemoryLock) {
+    LockMemory();
+  }
+  return 0;
+}
+
+int JackServer::OpenAll(const jack_driver_desc_t* driverDesc, const JSList* driverParams) {
+  // The socket must listen before the engine connects to it.
+  if (fChannel->Open(this) < 0) {
+    jack_error("Server channel open error");
+    return -1;
+  }
+  if (fEngine->Open() < 0) {
+    jack_error("Cannot open engine");
+    return -1;
+  }
+  return OpenDrivers(driverDesc, driverParams);
+}
+
+int JackServer::OpenDrivers(const jack_driver_desc_t* driverDesc, const JSList* driverParams) {
+  fDriverInfo.reset(jack_load_driver(driverDesc));
+  if (!fDriverInfo) {
+    return -1;
+  }
+  fAudioDriver.reset(fDriverInfo->initialize(fEngine.get(), fSynchroTable, driverParams));
+  if (!fAudioDriver) {
+    jack_error("Cannot initialize driver");
+    return -1;
+  }
+  if (fFreewheelDriver->Open() < 0 ||
+      fLoopbackDriver->Open(fEngineControl->fBufferSize, fEngineControl->fSampleRate, true, true,
+                            fLoopback, fLoopback, false, "loopback", "loopback", 0, 0) < 0) {
+    jack_error("Cannot open driver");
+    return -1;
+  }
+  if (fAudioDriver->Attach() < 0) {
+    jack_error("Cannot attach audio driver");
+    return -1;
+  }
+  if (fLoopback > 0 && fLoopbackDriver->Attach() < 0) {
+    jack_error("Cannot attach loopback driver");
+    return -1;
+  }
+  fFreewheelDriver->SetMaster(false);
+  fAudioDriver->SetMaster(true);
+  if (fLoopback > 0) {
+    fAudioDriver->AddSlave(fLoopbackDriver.get());
+    fFreewheelDriver->AddSlave(fLoopbackDriver.get());
+  }
+  fAudioDriver->AddSlave(fFreewheelDriver.get());
+  return 0;
+}
+
+void JackServer::LockMemory() {
+  if (const auto locker = JackGlobals::fInstance->MakeMemoryLocker()) {
+    locker->LockMemory(fEngineControl.get(), sizeof(JackEngineControl));
+    locker->LockJackMemory();
+  }
+}
+
+int JackServer::Close() {
+  JackLog("JackServer::Close\n");
+  fChannel->Close();
+  if (fAudioDriver) {
+    fAudioDriver->Detach();
+    fLoopbackDriver->Detach();
+    fAudioDriver->Close();
+  }
+  fFreewheelDriver->Close();
+  fLoopbackDriver->Close();
+  fEngine->Close();
+  return 0;
+}
+
+JackDriverClientInterface* JackServer::GetMaster() const {
+  return fFreewheel ? fFreewheelDriver.get() : fAudioDriver.get();
+}
+
+int JackServer::StartMaster() {
+  fEngineControl->fFrameTimer.InitFrameTime();
+  const int result = GetMaster()->Start();
+  fRunning = result >= 0;
+  fEngine->SetRunning(fRunning);
+  return result;
+}
+
+int JackServer::StopMaster() {
+  if (!fRunning) {
+    return 0;
+  }
+  const int result = GetMaster()->Stop();
+  fRunning = result < 0;
+  fEngine->SetRunning(fRunning);
+  return result;
+}
+
+int JackServer::Start() {
+  JackLog("JackServer::Start\n");
+  std::unique_lock lock(fEngine->GetLock());
+  const int result = StartMaster();
+  if (fStarting.owns_lock()) {
+    fStarting.unlock();
+  }
+  return result;
+}
+
+int JackServer::Stop() {
+  JackLog("JackServer::Stop\n");
+  std::lock_guard lock(fEngine->GetLock());
+  return StopMaster();
+}
+
+int JackServer::SetBufferSize(jack_nframes_t frames) {
+  JackLog("JackServer::SetBufferSize nframes = %u\n", frames);
+  if (frames == 0 || frames > BUFFER_SIZE_MAX) {
+    return -1;
+  }
+  std::lock_guard lock(fEngine->GetLock());
+  const jack_nframes_t current = fEngineControl->fBufferSize;
+  if (StopMaster() < 0) {
+    jack_error("Cannot stop audio driver");
+    return -1;
+  }
+  const int result = fAudioDriver->SetBufferSize(frames);
+  if (result < 0) {
+    jack_error("Cannot SetBufferSize for audio driver, restore current value %u", current);
+    fFreewheelDriver->SetBufferSize(current);
+  } else {
+    fFreewheelDriver->SetBufferSize(frames);
+    fEngine->NotifyBufferSize(frames);
+  }
+  const int started = StartMaster();
+  return result < 0 ? result : started;
+}
+
+void JackServer::SetSync(bool sync) {
+  fEngineControl->fSyncMode = sync;
+  for (int i = 0; i < DRIVER_NUM; i++) {
+    fSynchroTable[i]->SetFlush(!sync);
+  }
+}
+
+int JackServer::SetFreewheel(bool onoff) {
+  JackLog("JackServer::SetFreewheel state = %d\n", onoff);
+  std::lock_guard lock(fEngine->GetLock());
+  if (onoff == fFreewheel) {
+    return -1;
+  }
+  if (onoff) {
+    fEngine->WaitForSwitch(2 * fEngineControl->fTimeOutUsecs);
+  }
+  if (const int result = StopMaster(); result < 0) {
+    return result;
+  }
+  fFreewheel = onoff;
+  if (onoff) {
+    DisconnectAudioDriver();
+  } else {
+    ReconnectAudioDriver();
+  }
+  SetSync(onoff || fSync);  // the freewheel driver always waits for the clients
+  fEngine->NotifyFreewheel(onoff);
+  fFreewheelDriver->SetMaster(onoff);
+  return StartMaster();
+}
+
+void JackServer::DisconnectAudioDriver() {
+  const JackConnectionManager* manager = fGraphManager->ReadCurrentState();
+  const auto name = [this](jack_port_id_t port) { return fGraphManager->GetPort(port)->GetName(); };
+  fAudioConnections.clear();
+  const auto& outputs = manager->GetOutputPorts(AUDIO_REFNUM);
+  for (int i = 0; i < outputs.GetItemCount(); i++) {
+    const auto& connections = manager->GetConnections(outputs.GetItem(i));
+    for (int k = 0; k < connections.GetItemCount(); k++) {
+      fAudioConnections.push_back({name(outputs.GetItem(i)), name(connections.GetItem(k))});
+    }
+  }
+  const auto& inputs = manager->GetInputPorts(AUDIO_REFNUM);
+  for (int i = 0; i < inputs.GetItemCount(); i++) {
+    const auto& connections = manager->GetConnections(inputs.GetItem(i));
+    for (int k = 0; k < connections.GetItemCount(); k++) {
+      if (manager->GetOutputRefNum(connections.GetItem(k)) != AUDIO_REFNUM) {
+        fAudioConnections.push_back({name(connections.GetItem(k)), name(inputs.GetItem(i))});
+      }
+    }
+  }
+  fGraphManager->DisconnectAllPorts(AUDIO_REFNUM);
+}
+
+void JackServer::ReconnectAudioDriver() {
+  for (const Connection& connection : fAudioConnections) {
+    const jack_port_id_t src = fGraphManager->GetPort(connection.src.c_str());
+    const jack_port_id_t dst = fGraphManager->GetPort(connection.dst.c_str());
+    if (src != NO_PORT && dst != NO_PORT) {
+      fEngine->PortConnect(AUDIO_REFNUM, src, dst);
+    }
+  }
+  fAudioConnections.clear();
+}
+
+void JackServer::Notify(int refnum, int notify, int) {
+  switch (notify) {
+    case kXRunCallback:
+      fEngine->NotifyXRun(refnum);
+      break;
+    case kGraphOrderCallback:
+      fEngine->NotifyGraphReorder();
+      break;
+    case kZombifyClient:
+      fEngine->ZombifyClient(refnum);
+      break;
+    case kDeadClient:
+      JackLog("JackServer: kDeadClient ref = %d\n", refnum);
+      fEngine->ClientDied(refnum);
+      break;
+    default:
+      break;
+  }
+}
+
+void JackServer::PrintState() const {
+  if (fAudioDriver) {
+    fAudioDriver->PrintState();
+  }
+  fEngine->PrintState();
+}

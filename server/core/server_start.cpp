@@ -1,0 +1,217 @@
+#include "core/server_start.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <new>
+#include <string>
+
+#include "common/log.h"
+#include "common/shm.h"
+
+namespace {
+
+constexpr char TEMPORARY_DIR[] = "/tmp";
+constexpr char DEFAULT_NAME[] = "default";
+constexpr int PATIENT_TIMEOUT = 500;  // milliseconds, for clients without real-time scheduling
+
+// What the server of a client's own process is started with.
+const std::vector<std::string> BUILT_IN_OPTIONS = {"tessaly", "-R",        "-S", "-v",
+                                                   "-d",      "portaudio", "-p", "512"};
+
+struct DirectoryCloser {
+  void operator()(DIR* dir) const { closedir(dir); }
+};
+using Directory = std::unique_ptr<DIR, DirectoryCloser>;
+
+Directory OpenOwnDirectory(int parent, const char* path) {
+  const int fd = openat(parent, path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+  struct stat status;
+  if (fd >= 0 && fstat(fd, &status) == 0 && status.st_uid == getuid()) {
+    return Directory(fdopendir(fd));
+  }
+  if (fd >= 0) {
+    close(fd);
+  }
+  return nullptr;
+}
+
+std::mutex clientCountLock;  // also held while the server starts and stops
+
+}  // namespace
+
+int JackServerGlobals::fClientCount = 0;
+std::unique_ptr<JackServer> JackServerGlobals::fServer;
+
+bool JackServerGlobals::Init() {
+  std::lock_guard lock(clientCountLock);
+  if (fClientCount == 0 && !fServer) {
+    JackLog("JackServerGlobals Init\n");
+    for (size_t i = 0; i < BUILT_IN_OPTIONS.size(); i++) {
+      printf("arg %zu %s\n", i, BUILT_IN_OPTIONS[i].c_str());
+    }
+    ServerOptions options;
+    if (ParseServerOptions(BUILT_IN_OPTIONS, &options) != ServerCommand::Start ||
+        Start(options) != 0 || !fServer) {
+      return false;
+    }
+  }
+  fClientCount++;
+  return true;
+}
+
+void JackServerGlobals::Destroy() {
+  std::lock_guard lock(clientCountLock);
+  if (--fClientCount == 0 && fServer) {
+    JackLog("JackServerGlobals Destroy\n");
+    Stop();
+  }
+}
+
+int JackServerGlobals::Start(const ServerOptions& wanted) {
+  ServerOptions options = wanted;
+  static JSList* drivers = nullptr;
+  if (!drivers && !(drivers = jack_drivers_load(nullptr))) {
+    fprintf(stderr, "tessaly: no drivers found; exiting\n");
+    return 1;
+  }
+  if (options.driver.empty()) {
+    fprintf(stderr, "tessaly: no driver was named; use for example -d timer\n");
+    return 1;
+  }
+  const jack_driver_desc_t* driver =
+      jack_find_driver_descriptor(drivers, options.driver[0].c_str());
+  if (!driver) {
+    fprintf(stderr, "tessaly: unknown driver '%s'\n", options.driver[0].c_str());
+    return 1;
+  }
+
+  std::vector<char*> argv;
+  for (std::string& argument : options.driver) {
+    argv.push_back(argument.data());
+  }
+  const int argc = static_cast<int>(argv.size());
+  argv.push_back(nullptr);
+  JSList* params = nullptr;
+  switch (jack_parse_driver_params(driver, argc, argv.data(), &params)) {
+    case DRIVER_PARAMS_HELP:
+      return 0;
+    case DRIVER_PARAMS_BAD:
+      return 1;
+    case DRIVER_PARAMS_OK:
+      break;
+  }
+
+  int result = jack_register_server(DEFAULT_NAME);
+  if (result != 0) {
+    fprintf(stderr,
+            result == EEXIST ? "tessaly: an audio server is running already\n"
+                             : "tessaly: cannot register the audio server: %s\n",
+            strerror(result));
+  } else {
+    jack_cleanup_shm();
+    jack_cleanup_files(DEFAULT_NAME);
+    DropForbiddenOptions(&options);
+    if (!options.realtime && options.timeout == 0) {
+      options.timeout = PATIENT_TIMEOUT;
+    }
+    result = JackStart(driver, params, options.sync, options.timeout, options.realtime,
+                       options.priority, options.loopback, options.verbose, options.memoryLock);
+    if (result < 0) {
+      jack_error("Cannot start server... exit");
+      jack_unregister_server(DEFAULT_NAME);
+    }
+  }
+  jack_free_driver_params(params);
+  return result == 0 ? 0 : 1;
+}
+
+void JackServerGlobals::Stop() {
+  JackStop();
+  jack_cleanup_shm();
+  jack_cleanup_files(DEFAULT_NAME);
+  jack_unregister_server(DEFAULT_NAME);
+}
+
+int JackStart(const jack_driver_desc_t* driver_desc, const JSList* driver_params, int sync,
+              int time_out_ms, int rt, int priority, int loopback, int verbose, int memory_lock) {
+  JackLog("Tessaly: sync = %d timeout = %d rt = %d priority = %d verbose = %d memlock = %d \n",
+          sync, time_out_ms, rt, priority, verbose, memory_lock);
+  std::unique_ptr<JackServer>& server = JackServerGlobals::fServer;
+  try {
+    server = std::make_unique<JackServer>(sync, time_out_ms, rt, priority, loopback, verbose,
+                                          memory_lock);
+  } catch (const std::bad_alloc&) {
+    jack_error("Cannot create the server's shared records");
+    return -1;
+  }
+  if (server->Open(driver_desc, driver_params) < 0) {
+    JackDelete();
+    return -1;
+  }
+  if (server->Start() < 0) {
+    server->Close();
+    JackDelete();
+    return -1;
+  }
+  return 0;
+}
+
+int JackStop() {
+  if (std::unique_ptr<JackServer>& server = JackServerGlobals::fServer) {
+    server->Stop();
+    server->Close();
+    JackLog("Tessaly: server close\n");
+    JackDelete();
+  }
+  return 0;
+}
+
+int JackDelete() {
+  JackServerGlobals::fServer.reset();
+  JackLog("Tessaly: delete server\n");
+  return 0;
+}
+
+// The server's directory
+
+const char* jack_user_dir() {
+  static const std::string dir = std::string(TEMPORARY_DIR) + "/jack-" + std::to_string(getuid());
+  return dir.c_str();
+}
+
+const char* get_jack_server_dir(const char*) {
+  static const std::string dir = std::string(jack_user_dir()) + "/" + DEFAULT_NAME;
+  return dir.c_str();
+}
+
+void jack_cleanup_files(const char* server_name) {
+  // Anybody can put a link or a directory of his own there: nothing is followed, and only what the
+  // user owns is touched.
+  const Directory user = OpenOwnDirectory(AT_FDCWD, jack_user_dir());
+  const Directory server = user ? OpenOwnDirectory(dirfd(user.get()), DEFAULT_NAME) : nullptr;
+  if (!server) {
+    return;
+  }
+  const char* path = get_jack_server_dir(server_name);
+  while (const dirent* entry = readdir(server.get())) {
+    const char* name = entry->d_name;
+    if (strcmp(name, ".") != 0 && strcmp(name, "..") != 0 &&
+        unlinkat(dirfd(server.get()), name, 0) < 0) {
+      jack_error("cannot unlink `%s/%s' (%s)", path, name, strerror(errno));
+    }
+  }
+  if (unlinkat(dirfd(user.get()), DEFAULT_NAME, AT_REMOVEDIR) < 0) {
+    jack_error("cannot remove `%s' (%s)", path, strerror(errno));
+  }
+  if (rmdir(jack_user_dir()) < 0 && errno != ENOTEMPTY) {
+    jack_error("cannot remove `%s' (%s)", jack_user_dir(), strerror(errno));
+  }
+}

@@ -1,0 +1,164 @@
+#include "core/stand_in.h"
+
+#include <poll.h>
+#include <sys/epoll.h>
+#include <sys/eventfd.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "common/time.h"
+
+namespace {
+
+constexpr int WAKE = -1;
+constexpr useconds_t PATIENCE = 200;  // a small part of a period
+
+void AddEvent(int epoll, int fd, int refnum) {
+  epoll_event event = {.events = EPOLLIN, .data = {.fd = refnum}};
+  epoll_ctl(epoll, EPOLL_CTL_ADD, fd, &event);
+}
+
+}  // namespace
+
+StandIn::StandIn(JackGraphManager* manager, JackSynchro** table)
+    : fGraphManager(manager),
+      fSynchroTable(table),
+      fThread(JackGlobals::fInstance->MakeThread(this)),
+      fEvents(epoll_create1(EPOLL_CLOEXEC)),
+      fWake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
+  AddEvent(fEvents, fWake, WAKE);
+}
+
+StandIn::~StandIn() {
+  close(fWake);
+  close(fEvents);
+}
+
+int StandIn::Start(int priority) {
+  if (fThread->Start() < 0) {
+    return -1;
+  }
+  if (priority > 0) {
+    fThread->AcquireRealTime(priority);
+  }
+  return 0;
+}
+
+void StandIn::Stop() { fThread->Stop(); }
+
+void StandIn::WakeUp() { eventfd_write(fWake, 1); }
+
+void StandIn::Watch(int refnum, JackClientControl* control, int process) {
+  std::lock_guard lock(fLock);
+  Client& client = fClients[refnum];
+  client.control = control;
+  if (process == 0) {
+    return;
+  }
+  client.process = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
+  if (client.process >= 0) {
+    AddEvent(fEvents, client.process, refnum);
+  } else {
+    client.dead = true;
+    WakeUp();
+  }
+}
+
+void StandIn::Forget(int refnum) {
+  std::lock_guard lock(fLock);
+  if (fClients[refnum].process >= 0) {
+    close(fClients[refnum].process);
+  }
+  fClients[refnum] = {};
+}
+
+bool StandIn::IsAbsent(int refnum) {
+  std::lock_guard lock(fLock);
+  return fClients[refnum].dead || fClients[refnum].late != 0;
+}
+
+void StandIn::TakeOver(int refnum) {
+  fLate |= uint64_t{1} << refnum;
+  WakeUp();
+}
+
+void StandIn::TakeOverLate() {
+  uint64_t late = 0;
+  for (int i = DRIVER_NUM; i < CLIENT_NUM; i++) {
+    const jack_client_timing_status_t status = fGraphManager->GetClientTiming(i)->fStatus;
+    if (fGraphManager->ReadCurrentState()->GetActivation(i) == 0 &&
+        (status == Triggered || status == Running)) {
+      late |= uint64_t{1} << i;
+    }
+  }
+  if (late != 0) {
+    fLate |= late;
+    WakeUp();
+  }
+}
+
+bool StandIn::Execute() {
+  const bool busy = PlayAll();
+  if (busy) {
+    usleep(PATIENCE);
+  }
+  epoll_event event;
+  if (epoll_wait(fEvents, &event, 1, busy ? 0 : -1) == 1) {
+    Hear(event.data.fd);
+  }
+  return true;
+}
+
+void StandIn::Hear(int event) {
+  std::lock_guard lock(fLock);
+  if (event != WAKE) {
+    Client& client = fClients[event];
+    pollfd process = {.fd = client.process, .events = POLLIN, .revents = 0};
+    if (poll(&process, 1, 0) == 1) {  // else the refnum has a new owner by now
+      epoll_ctl(fEvents, EPOLL_CTL_DEL, client.process, nullptr);
+      client.dead = true;
+    }
+    return;
+  }
+  eventfd_t value;
+  eventfd_read(fWake, &value);
+  const uint64_t late = fLate.exchange(0);
+  for (int i = 0; i < CLIENT_NUM; i++) {
+    if ((late >> i & 1) != 0 && fClients[i].control) {
+      fClients[i].late = GetMicroSeconds();
+    }
+  }
+}
+
+bool StandIn::PlayAll() {
+  std::lock_guard lock(fLock);
+  bool any = false;
+  for (int i = 0; i < CLIENT_NUM; i++) {
+    Client& client = fClients[i];
+    if (client.late != 0 && fGraphManager->GetClientTiming(i)->fAwakeAt > client.late) {
+      client.late = 0;
+    }
+    if (client.dead || client.late != 0) {
+      any = true;
+      if (fGraphManager->ReadCurrentState()->GetActivation(i) == 0) {
+        Play(i);
+      }
+    }
+  }
+  return any;
+}
+
+void StandIn::Play(int refnum) {
+  if (fGraphManager->GetClientTiming(refnum)->fStatus != Finished) {
+    const auto& ports = fGraphManager->ReadCurrentState()->GetOutputPorts(refnum);
+    for (int i = 0; i < ports.GetItemCount(); i++) {
+      if (const jack_port_id_t port = ports.GetItem(i); port < PORT_NUM) {
+        std::fill_n(fGraphManager->GetBuffer(port), BUFFER_SIZE_MAX, 0.0f);
+      }
+    }
+  }
+  // Again and again: a client may have been killed when it had woken only some of the others.
+  fGraphManager->ResumeRefNum(fClients[refnum].control, fSynchroTable);
+}

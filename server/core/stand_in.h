@@ -1,0 +1,60 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+#include "common/channels.h"
+#include "common/constants.h"
+#include "common/control.h"
+#include "common/graph_manager.h"
+
+/// Plays the part of clients that don't play it themselves, in silence. So a process that is killed
+/// in the middle of a period costs the others nothing, and one that hangs a single time-out. A
+/// client that comes back plays on.
+class StandIn : public JackRunnableInterface {
+ public:
+  StandIn(JackGraphManager* manager, JackSynchro** table);
+  ~StandIn() override;
+
+  /// With a `priority` above 0 in real time.
+  int Start(int priority);
+  void Stop();
+
+  /// Takes over from this client as soon as its process has ended; 0 stands for this process.
+  void Watch(int refnum, JackClientControl* control, int process);
+  /// Leaves the client alone from now on; its record may go.
+  void Forget(int refnum);
+  /// Whether somebody else has to play for the client at present.
+  bool IsAbsent(int refnum);
+
+  /// Takes over until the client wakes the next time.
+  void TakeOver(int refnum);
+  /// For the driver's thread, before it gives up a period: takes over from the clients that it
+  /// waits for.
+  void TakeOverLate();
+
+ private:
+  struct Client {
+    JackClientControl* control = nullptr;
+    int process = -1;  // a descriptor that becomes readable at its end
+    bool dead = false;
+    jack_time_t late = 0;  // since when; 0: it is in time
+  };
+
+  bool Execute() override;
+  void WakeUp() override;
+  void Hear(int event);
+  /// Answers whether anybody is absent.
+  bool PlayAll();
+  void Play(int refnum);
+
+  JackGraphManager* const fGraphManager;
+  JackSynchro** const fSynchroTable;
+  const std::unique_ptr<JackThread> fThread;
+  const int fEvents;  // epoll: fWake, and the processes with their refnums
+  const int fWake;
+  std::atomic<uint64_t> fLate = 0;  // refnums, from the driver's thread
+  std::mutex fLock;                 // guards fClients
+  Client fClients[CLIENT_NUM];
+};

@@ -1,0 +1,96 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <array>
+
+#include "client/tests/test_server.h"
+
+namespace {
+
+// A period that waited for a dead client would outlast the test.
+constexpr int MINUTE = 60'000;
+
+/// A process whose client plays ones. It stops in the middle of a period when it is told to.
+class Victim {
+ public:
+  explicit Victim(const std::string& name)
+      : process_([this, name] {
+          signal(SIGUSR1, [](int) { hang_ = true; });
+          Player player(name.c_str(), [this](auto, float* out, jack_nframes_t frames) {
+            std::fill_n(out, frames, 1.0f);
+            while (hang_) {
+              [[maybe_unused]] const ssize_t told = write(pipe_[1], "", 1);
+              pause();
+            }
+            return 0;
+          });
+          player.Activate();
+          for (;;) pause();
+        }) {}
+
+  void Hang() {
+    process_.Signal(SIGUSR1);
+    char byte;
+    ASSERT_EQ(read(pipe_[0], &byte, 1), 1);
+  }
+  void Kill() { process_.End(SIGKILL); }
+  void Signal(int signal) { process_.Signal(signal); }
+
+ private:
+  inline static std::atomic<bool> hang_ = false;
+  const std::array<int, 2> pipe_ = [] {
+    std::array<int, 2> fds;
+    EXPECT_EQ(pipe(fds.data()), 0);
+    return fds;
+  }();
+  Process process_;
+};
+
+TEST(DeadClients, CostTheOthersNoPeriod) {
+  TestServer server(256, MINUTE);
+  Victim first("first"), second("second"), third("third");
+  Player survivor("survivor");
+  ASSERT_TRUE(survivor.Activate());
+  for (const char* port : {"first:out", "second:out", "third:out"}) {
+    ASSERT_TRUE(WaitFor([&] { return survivor.Connect(port, "survivor:in"); }));
+  }
+  ASSERT_TRUE(survivor.PlaysOn());
+
+  first.Hang();
+  first.Kill();
+  EXPECT_TRUE(survivor.PlaysOn());
+
+  // Two at once: the server closes one while the graph waits for the other.
+  second.Hang();
+  second.Kill();
+  third.Kill();
+  EXPECT_TRUE(survivor.PlaysOn());
+  EXPECT_TRUE(WaitFor([&] { return !jack_port_by_name(survivor, "third:out"); }));
+  Player newcomer("third");
+  EXPECT_TRUE(newcomer.Activate());
+  EXPECT_TRUE(newcomer.PlaysOn());
+}
+
+TEST(DeadClients, MayOnlyHaveBeenStopped) {
+  TestServer server;
+  Victim victim("victim");
+  std::atomic<int> heard = 0, silent = 0;
+  Player survivor("survivor", [&](const float* in, auto, auto) {
+    (in[0] == 1 ? heard : silent)++;
+    return 0;
+  });
+  ASSERT_TRUE(survivor.Activate());
+  ASSERT_TRUE(WaitFor([&] { return survivor.Connect("victim:out", "survivor:in"); }));
+  const auto grows = [](const std::atomic<int>& count) {
+    return WaitFor([&count, from = count.load()] { return count - from >= 20; });
+  };
+  for (int round = 0; round < 2; round++) {
+    EXPECT_TRUE(grows(heard));
+    victim.Signal(SIGSTOP);
+    EXPECT_TRUE(grows(silent));
+    victim.Signal(SIGCONT);
+  }
+  EXPECT_TRUE(grows(heard));
+}
+
+}  // namespace

@@ -1,0 +1,165 @@
+// How much longer a hop from one client to the next takes than the kernel's wake-up alone.
+
+#include <fcntl.h>
+#include <jack/jack.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/mman.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace {
+
+constexpr int CLIENTS = 20;
+constexpr int HOPS = CLIENTS + 1;  // the last one is back to the driver
+constexpr std::chrono::seconds DURATION(2);
+
+/// What the processes tell each other.
+struct Shared {
+  std::atomic<long> cycles;
+  std::atomic<int> ready;
+  std::atomic<bool> done;
+};
+Shared* shared;
+
+class Processes {
+ public:
+  ~Processes() {
+    for (const pid_t pid : pids_) {
+      kill(pid, SIGKILL);
+    }
+    Wait();
+  }
+  void Wait() {
+    for (const pid_t pid : pids_) {
+      waitpid(pid, nullptr, 0);
+    }
+    pids_.clear();
+  }
+  void Start(const std::function<void()>& body) {
+    const pid_t pid = fork();
+    if (pid == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGKILL);
+      body();
+      _exit(1);
+    }
+    pids_.push_back(pid);
+  }
+
+ private:
+  std::vector<pid_t> pids_;
+};
+
+double MicrosecondsPerHop() {
+  std::this_thread::sleep_for(DURATION / 4);
+  const long before = shared->cycles;
+  const auto start = std::chrono::steady_clock::now();
+  std::this_thread::sleep_for(DURATION);
+  const std::chrono::duration<double, std::micro> time = std::chrono::steady_clock::now() - start;
+  return time.count() / static_cast<double>(shared->cycles - before) / HOPS;
+}
+
+double BareRing() {
+  std::array<std::array<int, 2>, HOPS> pipes;
+  for (auto& ends : pipes) {
+    if (pipe(ends.data()) < 0) {
+      exit(1);
+    }
+  }
+  Processes ring;
+  for (int i = 0; i < HOPS; i++) {
+    ring.Start([&, i] {
+      pollfd in = {.fd = pipes[i][0], .events = POLLIN, .revents = 0};
+      char byte;
+      while (poll(&in, 1, -1) == 1 && read(in.fd, &byte, 1) == 1) {
+        shared->cycles += i == 0;
+        if (write(pipes[(i + 1) % HOPS][1], &byte, 1) != 1) {
+          return;
+        }
+      }
+    });
+  }
+  if (write(pipes[0][1], "", 1) != 1) {
+    exit(1);
+  }
+  return MicrosecondsPerHop();
+}
+
+void RunClient(int number) {
+  static jack_port_t *in, *out;
+  const auto name = [](int client) { return "bench" + std::to_string(client); };
+  jack_client_t* client = jack_client_new(name(number).c_str());
+  if (!client) {
+    return;
+  }
+  in = jack_port_register(client, "in", JACK_DEFAULT_AUDIO_TYPE, JackPortIsInput, 0);
+  out = jack_port_register(client, "out", JACK_DEFAULT_AUDIO_TYPE, JackPortIsOutput, 0);
+  jack_set_process_callback(
+      client,
+      [](jack_nframes_t frames, void* last) {
+        jack_port_get_buffer(in, frames);
+        jack_port_get_buffer(out, frames);
+        shared->cycles += last != nullptr;
+        return 0;
+      },
+      number == CLIENTS - 1 ? client : nullptr);
+  if (jack_activate(client) != 0 ||
+      (number > 0 && jack_connect(client, (name(number - 1) + ":out").c_str(),
+                                  (name(number) + ":in").c_str()) != 0)) {
+    return;
+  }
+  shared->ready++;
+  if (number == CLIENTS - 1) {
+    jack_set_freewheel(client, 1);
+  }
+  while (!shared->done) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  jack_client_close(client);
+}
+
+double Graph() {
+  Processes clients;
+  for (int i = 0; i < CLIENTS; i++) {
+    clients.Start([i] { RunClient(i); });
+    for (int wait = 0; shared->ready <= i; wait++) {
+      if (wait == 10'000) {
+        fprintf(stderr, "The clients do not start.\n");
+        exit(1);
+      }
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+  }
+  const double hop = MicrosecondsPerHop();
+  shared->done = true;
+  clients.Wait();
+  return hop;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc == 1) {
+    execl(PRIVATE_SPACE, PRIVATE_SPACE, "--server", PREFIX, argv[0], "inside", nullptr);
+    perror(PRIVATE_SPACE);
+    return 1;
+  }
+  shared = static_cast<Shared*>(
+      mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  const double ring = BareRing();
+  const double graph = Graph();
+  printf("bare ring of %d processes   %6.2f us a hop\n", HOPS, ring);
+  printf("graph of %d clients         %6.2f us a hop   %.2f times the ring (goal: 1.2)\n", CLIENTS,
+         graph, graph / ring);
+}

@@ -1,0 +1,45 @@
+// The driver that a server inside a client's process asks for: the sound card where there is one,
+// else the timer.
+
+#include <unistd.h>
+
+#include <cstdio>
+
+#include "core/driver_loader.h"
+
+namespace {
+
+constexpr char CARD[] = PREFIX "/lib/tessmp/jack_alsa.so";
+constexpr char TIMER[] = PREFIX "/lib/tessmp/jack_timer.so";
+
+// Closed together with this file, when the driver is gone.
+std::unique_ptr<jack_driver_info_t, DriverFileCloser> device;
+
+}  // namespace
+
+extern "C" __attribute__((visibility("default"))) jack_driver_desc_t* driver_get_descriptor() {
+  jack_driver_desc_t* desc = jack_drivers_get_descriptor(nullptr, "jack_timer.so");
+  if (desc) {
+    snprintf(desc->name, sizeof desc->name, "portaudio");
+  }
+  return desc;
+}
+
+extern "C" __attribute__((visibility("default"))) JackDriverClientInterface* driver_initialize(
+    JackEngine* engine, JackSynchro** table, const JSList* params) {
+  for (const char* file : {CARD, TIMER}) {
+    if (access(file, R_OK) != 0) {
+      continue;
+    }
+    jack_driver_desc_t desc = {};
+    snprintf(desc.file, sizeof desc.file, "%s", file);
+    device.reset(jack_load_driver(&desc));
+    if (!device) {
+      continue;
+    }
+    if (JackDriverClientInterface* driver = device->initialize(engine, table, params)) {
+      return driver;
+    }
+  }
+  return nullptr;
+}

@@ -1,0 +1,113 @@
+#include <ctime>
+
+#include <algorithm>
+#include <vector>
+
+#include "common/time.h"
+#include "drivers/common/device_driver.h"
+
+namespace {
+
+using Nanoseconds = int64_t;
+constexpr Nanoseconds SECOND = 1'000'000'000;
+
+Nanoseconds Now() {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  return now.tv_sec * SECOND + now.tv_nsec;
+}
+
+void SleepUntil(Nanoseconds time) {
+  const timespec until = {time / SECOND, time % SECOND};
+  while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &until, nullptr) == EINTR) {
+  }
+}
+
+/// Paces the server by the machine's clock, for machines without a sound card. Records silence, or
+/// what it plays.
+class TimerDriver : public DeviceDriver {
+ public:
+  TimerDriver(JackEngine* engine, JackSynchro** table, bool loop)
+      : DeviceDriver(engine, table), fLoop(loop) {}
+
+  int Start() override {
+    fPlayed.assign(fLoop ? std::min(fCaptureChannels, fPlaybackChannels) : 0, {});
+    for (auto& channel : fPlayed) {
+      channel.resize(fEngineControl->fBufferSize);
+    }
+    fPeriod = 0;
+    fStart = Now();
+    return 0;
+  }
+
+  int SetBufferSize(jack_nframes_t frames) override {
+    SetPeriod(frames, fEngineControl->fSampleRate);
+    UpdateLatencies();
+    return 0;
+  }
+
+  int Read() override {
+    fPeriod++;
+    const Nanoseconds now = Now();
+    if (now > PeriodStart(fPeriod + 1)) {
+      fPeriod = PeriodAt(now);
+      fLastWaitUst = GetMicroSeconds();
+      NotifyXRun(fLastWaitUst);
+    } else {
+      SleepUntil(PeriodStart(fPeriod));
+      fLastWaitUst = GetMicroSeconds();
+    }
+    for (int i = 0; i < fCaptureChannels; i++) {
+      float* buffer = GetInputBuffer(i);
+      if (i < static_cast<int>(fPlayed.size())) {
+        std::copy(fPlayed[i].begin(), fPlayed[i].end(), buffer);
+      } else {
+        std::fill_n(buffer, static_cast<jack_nframes_t>(fEngineControl->fBufferSize), 0.0f);
+      }
+    }
+    return 0;
+  }
+
+  int Write() override {
+    for (size_t i = 0; i < fPlayed.size(); i++) {
+      std::copy_n(GetOutputBuffer(i), fPlayed[i].size(), fPlayed[i].begin());
+    }
+    return DeviceDriver::Write();
+  }
+
+ private:
+  // Each period is computed from the start, in whole numbers: the clock does not drift.
+  Nanoseconds PeriodStart(int64_t period) const {
+    const int64_t frames = period * fEngineControl->fBufferSize;
+    const int64_t rate = fEngineControl->fSampleRate;
+    return fStart + frames / rate * SECOND + frames % rate * SECOND / rate;
+  }
+  int64_t PeriodAt(Nanoseconds time) const {
+    const Nanoseconds passed = time - fStart;
+    const int64_t rate = fEngineControl->fSampleRate;
+    return (passed / SECOND * rate + passed % SECOND * rate / SECOND) / fEngineControl->fBufferSize;
+  }
+
+  const bool fLoop;
+  std::vector<std::vector<float>> fPlayed;  // by channel; empty without -l
+  Nanoseconds fStart = 0;
+  int64_t fPeriod = 0;
+};
+
+}  // namespace
+
+extern "C" __attribute__((visibility("default"))) jack_driver_desc_t* driver_get_descriptor() {
+  return MakeDeviceDescriptor("timer", {{.name = "loop",
+                                         .character = 'l',
+                                         .type = JackDriverParamBool,
+                                         .value = {},
+                                         .short_desc = "Record what is played",
+                                         .long_desc = "Record what is played"}});
+}
+
+extern "C" __attribute__((visibility("default"))) JackDriverClientInterface* driver_initialize(
+    JackEngine* engine, JackSynchro** table, const JSList* params) {
+  const auto* loop = FindDriverOption(params, 'l');
+  return OpenDeviceDriver(std::make_unique<TimerDriver>(engine, table, loop && loop->i),
+                          ReadDeviceOptions(params), "timer", 0, 0);
+}

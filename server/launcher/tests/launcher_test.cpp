@@ -1,0 +1,153 @@
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "core/tests/wait_until.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+
+const std::string PROGRAM = std::string(getenv("HOUSE_BUILD")) + "/bin/tessaly";
+
+/// A run of the program, with all that it prints.
+class Launcher {
+ public:
+  explicit Launcher(std::vector<std::string> arguments, std::vector<std::string> prefix = {})
+      : log_("launcher-" + std::to_string(++count_) + ".log") {
+    prefix.push_back(PROGRAM);
+    arguments.insert(arguments.begin(), prefix.begin(), prefix.end());
+    std::vector<char*> argv;
+    for (std::string& argument : arguments) {
+      argv.push_back(argument.data());
+    }
+    argv.push_back(nullptr);
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_addopen(&files, 1, Log().c_str(), O_CREAT | O_TRUNC | O_WRONLY, 0666);
+    posix_spawn_file_actions_adddup2(&files, 1, 2);
+    EXPECT_EQ(posix_spawnp(&pid_, argv[0], &files, nullptr, argv.data(), environ), 0);
+    posix_spawn_file_actions_destroy(&files);
+  }
+  ~Launcher() {
+    if (pid_ > 0) {
+      Stop(SIGKILL);
+    }
+    fs::remove(Log());
+  }
+
+  /// The exit status, or minus the signal that ended it.
+  int Wait() {
+    int status;
+    waitpid(pid_, &status, 0);
+    pid_ = 0;
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+  }
+  int Stop(int signal) {
+    kill(pid_, signal);
+    return Wait();
+  }
+  std::string Output() const {
+    std::ostringstream text;
+    text << std::ifstream(Log()).rdbuf();
+    return text.str();
+  }
+  static bool Serves() { return fs::exists("/dev/shm/jack_fifo.loopback"); }
+
+ private:
+  std::string Log() const { return fs::temp_directory_path() / (std::to_string(getpid()) + log_); }
+
+  inline static int count_ = 0;
+  const std::string log_;
+  pid_t pid_ = 0;
+};
+
+const std::vector<std::string> TIMER = {"-m", "-S", "-d", "timer", "-p", "1024", "-r", "48000"};
+
+std::vector<std::string> FilesLeft() {
+  std::vector<std::string> names;
+  for (const auto& entry : fs::directory_iterator("/dev/shm")) {
+    names.push_back(entry.path().filename());
+  }
+  return names;
+}
+
+TEST(Launcher, RunsQuietlyUntilItIsStopped) {
+  for (const int signal : {SIGINT, SIGTERM}) {
+    Launcher server(TIMER);
+    ASSERT_TRUE(WaitUntil(Launcher::Serves));
+    Launcher second(TIMER);
+    EXPECT_EQ(second.Wait(), 1);
+    EXPECT_EQ(second.Output(), "tessaly: an audio server is running already\n");
+    EXPECT_TRUE(Launcher::Serves());
+    EXPECT_EQ(server.Stop(signal), 0);
+    EXPECT_EQ(server.Output(), "");
+    EXPECT_THAT(FilesLeft(), testing::ElementsAre("jack-shm-registry"));
+  }
+}
+
+TEST(Launcher, StartsAfterOneThatWasKilled) {
+  Launcher first(TIMER);
+  ASSERT_TRUE(WaitUntil(Launcher::Serves));
+  first.Stop(SIGKILL);
+  fs::remove("/dev/shm/jack_fifo.loopback");
+  Launcher server(TIMER);
+  ASSERT_TRUE(WaitUntil(Launcher::Serves));
+  EXPECT_EQ(server.Stop(SIGTERM), 0);
+  EXPECT_EQ(server.Output(), "");
+  EXPECT_THAT(FilesLeft(), testing::ElementsAre("jack-shm-registry"));
+}
+
+TEST(Launcher, SaysWhyItCannotStart) {
+  const struct {
+    std::vector<std::string> arguments;
+    int status;
+    const char* output;
+  } cases[] = {
+      {{"-h"}, 0, "Usage: tessaly"},
+      {{}, 1, "no driver was named"},
+      {{"-S", "-d", "kazoo"}, 1, "tessaly: unknown driver 'kazoo'"},
+      {{"-X", "-d", "timer"}, 1, "unknown option character X"},
+      {{"-P", "1000", "-d", "timer"}, 1, "option -P needs a number from 1 to 99, not '1000'"},
+      {{"-d", "timer", "-h"}, 0, "--period"},
+      {{"-d", "timer", "-z"}, 1, "Options for driver 'timer'"},
+      {{"-m", "-d", "timer", "-p", "0"}, 1, "A period must have 1 to 8192 frames, not 0"},
+      {{"-m", "-d", "timer", "-p", "8193"}, 1, "A period must have 1 to 8192 frames, not 8193"},
+      {{"-m", "-d", "timer", "-r", "0"}, 1, "sample rate"},
+      {{"-m", "-d", "timer", "-i", "257"}, 1, "0 to 256 channels"},
+      {{"-m", "-d", "timer", "-o-5"}, 1, "A device has 0 to 256 channels"},
+  };
+  for (const auto& [arguments, status, output] : cases) {
+    Launcher launcher(arguments);
+    EXPECT_EQ(launcher.Wait(), status) << output;
+    EXPECT_THAT(launcher.Output(), HasSubstr(output));
+  }
+  for (const std::string& name : FilesLeft()) {
+    EXPECT_EQ(name, "jack-shm-registry");
+  }
+}
+
+TEST(Launcher, WorksForAUserWithoutRights) {
+  if (geteuid() != 0) {
+    GTEST_SKIP() << "needs root, to become somebody else";
+  }
+  fs::remove("/dev/shm/jack-shm-registry");
+  const Launcher server({"-R", "-S", "-d", "timer"},
+                        {"setpriv", "--reuid=65534", "--regid=65534", "--clear-groups"});
+  ASSERT_TRUE(WaitUntil(Launcher::Serves));
+  const std::string warning = server.Output();
+  EXPECT_THAT(warning, HasSubstr("no right to real-time scheduling"));
+  EXPECT_EQ(std::count(warning.begin(), warning.end(), '\n'), 1) << warning;
+}
+
+}  // namespace
