@@ -55,15 +55,18 @@ find_package(PkgConfig REQUIRED)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
-# house_test(NAME SOURCES file... [LIBS library...] [SPACE | SERVER] [TIMEOUT seconds])
+# house_test(NAME SOURCES file... [LIBS library...] [SPACE | SERVER] [HARDWARE]
+#            [TIMEOUT seconds])
 #
 # One GoogleTest program, run by CTest as one test. SPACE gives it a /dev/shm and an IPC space of
-# its own; SERVER also a running audio server. Programs that the test starts are found through
-# HOUSE_BUILD, the build folder's path, which is set in its environment.
+# its own; SERVER also a running audio server; HARDWARE a MIDI sequencer, a sound card and OSS
+# devices. Programs that the test starts are found through HOUSE_BUILD, the build folder's path,
+# which is set in its environment.
 function(house_test name)
-  cmake_parse_arguments(arg "SPACE;SERVER" "TIMEOUT" "SOURCES;LIBS" ${ARGN})
+  cmake_parse_arguments(arg "SPACE;SERVER;HARDWARE" "TIMEOUT" "SOURCES;LIBS" ${ARGN})
   add_executable(${name} ${arg_SOURCES})
   target_link_libraries(${name} PRIVATE ${arg_LIBS} GTest::gmock GTest::gtest_main)
+  target_compile_options(${name} PRIVATE -O0)  # quicker to build
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
   set(launcher)
   if(arg_SERVER)
@@ -71,12 +74,19 @@ function(house_test name)
   elseif(arg_SPACE)
     set(launcher ${CMAKE_SOURCE_DIR}/testing/private-space)
   endif()
+  if(arg_HARDWARE)
+    list(APPEND launcher ${CMAKE_SOURCE_DIR}/testing/with-hardware ${CMAKE_BINARY_DIR})
+    add_dependencies(${name} sequencer-hub hardware asound_module_pcm_soundcard)
+  endif()
   add_test(NAME ${name} COMMAND ${launcher} $<TARGET_FILE:${name}>)
   if(NOT arg_TIMEOUT)
     set(arg_TIMEOUT 300)
   endif()
   set_tests_properties(${name} PROPERTIES TIMEOUT ${arg_TIMEOUT}
                        ENVIRONMENT "HOUSE_BUILD=${CMAKE_BINARY_DIR};LC_ALL=C.UTF-8")
+  if(arg_HARDWARE)  # its library is loaded before the sanitizer's
+    set_property(TEST ${name} APPEND PROPERTY ENVIRONMENT ASAN_OPTIONS=verify_asan_link_order=0)
+  endif()
 endfunction()
 
 # house_bench(NAME SOURCES file... [LIBS library...])

@@ -49,6 +49,12 @@ void LOOP_DEVICE::write_buffer(SAMPLE_BUFFER* buffer) {
                                        "WARNING: Multiple writes without reads!");
 }
 
+void LOOP_DEVICE::seek_position() {
+  if (!finished_) return;
+  finished_ = filled_ = false;
+  writes_ = empty_writes_ = 0;
+}
+
 void LOOP_DEVICE::read_buffer(SAMPLE_BUFFER* buffer) {
   buffer->set_number_of_channels(channels());
   if (empty_writes_ > 0) {

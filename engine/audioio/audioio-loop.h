@@ -36,7 +36,8 @@ class LOOP_DEVICE : public AUDIO_OBJECT<LOOP_DEVICE, AUDIO_IO> {
   void read_buffer(SAMPLE_BUFFER* buffer) override;
   void write_buffer(SAMPLE_BUFFER* buffer) override;
   bool finished() const override { return finished_; }
-  void seek_position() override {}
+  /// Begins again after the end.
+  void seek_position() override;
 
  private:
   int id_ = 0;

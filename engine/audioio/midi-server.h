@@ -2,11 +2,8 @@
 
 #include <array>
 #include <atomic>
-#include <deque>
 #include <thread>
 #include <vector>
-
-#include "base/hxu_locks.h"
 
 class MIDI_IO;
 
@@ -52,7 +49,7 @@ class MIDI_SERVER {
   /// Start and end processing, and send the messages that are set for it.
   void start();
   void stop();
-  bool is_running() const { return running_.get() == 1; }
+  bool is_running() const { return running_; }
 
   /// From now on the pair's value follows the input. Any thread may call these two.
   void set_last_controller_value(int channel, int controller, int value);
@@ -65,15 +62,16 @@ class MIDI_SERVER {
 
  private:
   void run();
-  void parse_receive_queue();
+  /// False when the device has failed.
+  bool read_input(MIDI_IO* device);
+  void parse(unsigned char byte);
   void send_mmc_command(int command);
-  void send_midi_start();
-  void send_midi_stop();
+  void send_midi_byte(unsigned char byte, const char* name);
 
-  std::deque<unsigned char> receive_queue_;
   /// By channel and controller; -1 where untracked.
   std::array<std::array<std::atomic<int>, 128>, 16> controller_values_;
-  int running_status_ = 0, current_channel_ = -1, current_controller_ = -1;
+  /// Of the message that is being received; -1: none.
+  int current_channel_ = -1, current_controller_ = -1;
 
   std::vector<int> mmc_send_ids_;
   int mmc_receive_id_ = 0;
@@ -82,7 +80,8 @@ class MIDI_SERVER {
   std::vector<MIDI_HANDLER*> handlers_;
 
   std::thread thread_;
+  const int wake_;  ///< wakes the thread when processing starts or stops
   bool enabled_ = false, raised_priority_ = false;
   int priority_ = 50;
-  ATOMIC_INTEGER exit_request_, stop_request_, running_;
+  std::atomic<bool> exit_request_ = false, running_ = false;
 };

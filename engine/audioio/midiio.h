@@ -49,6 +49,12 @@ class MIDI_IO : public DYNAMIC_OBJECT<std::string> {
  protected:
   explicit MIDI_IO(std::string label) : label_(std::move(label)) {}
   void set_open(bool open) { open_ = open; }
+  /// For copies, which begin closed.
+  void copy_settings(const MIDI_IO& other) {
+    label_ = other.label_;
+    io_mode_ = other.io_mode_;
+    nonblocking_ = other.nonblocking_;
+  }
 
  private:
   std::string label_;

@@ -1,12 +1,19 @@
 #include "base/vmr-audio-position.h"
 
 #include <cmath>
+#include <limits>
 
 #include "base/dbc.h"
 
 namespace {
+
 constexpr char kUnit[] = "vmr-audio-position";
+
+int Ceiling(double seconds) {
+  return static_cast<int>(std::min<double>(std::ceil(seconds), std::numeric_limits<int>::max()));
 }
+
+}  // namespace
 
 void VMR_AUDIO_POSITION::set_samples_per_second(int rate) {
   // A rate that is not set yet tells nothing about the time.
@@ -19,7 +26,7 @@ void VMR_AUDIO_POSITION::set_samples_per_second(int rate) {
 }
 
 void VMR_AUDIO_POSITION::set_length_in_samples(int64_t length) {
-  length_ = length;
+  length_ = std::min(length, most_samples);
   length_set_ = true;
 }
 
@@ -29,12 +36,10 @@ void VMR_AUDIO_POSITION::seek_position_in_samples(int64_t position) {
 }
 
 int VMR_AUDIO_POSITION::position_in_seconds_ceiling() const {
-  return static_cast<int>(std::ceil(position_in_seconds()));
+  return Ceiling(position_in_seconds());
 }
 
-int VMR_AUDIO_POSITION::length_in_seconds_ceiling() const {
-  return static_cast<int>(std::ceil(length_in_seconds()));
-}
+int VMR_AUDIO_POSITION::length_in_seconds_ceiling() const { return Ceiling(length_in_seconds()); }
 
 double VMR_AUDIO_POSITION::to_seconds(int64_t samples) const {
   DBC_REQUIRE(samples_per_second() != 0, "samples_per_second() != 0");
@@ -44,5 +49,6 @@ double VMR_AUDIO_POSITION::to_seconds(int64_t samples) const {
 
 int64_t VMR_AUDIO_POSITION::to_samples(double seconds) const {
   DBC_REQUIRE(samples_per_second() != 0, "samples_per_second() != 0");
-  return static_cast<int64_t>(seconds * samples_per_second());
+  constexpr double most = most_samples;
+  return static_cast<int64_t>(std::clamp(seconds * samples_per_second(), -most, most));
 }

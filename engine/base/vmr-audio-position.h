@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "base/relaxed.h"
@@ -32,8 +33,13 @@ class VMR_AUDIO_POSITION : public VMR_SAMPLERATE_AWARE {
   int64_t length_in_samples() const { return length_; }
   bool length_is_set() const { return length_set_; }
 
+  /// No position or length is beyond this, so that they can be added and made bytes.
+  static constexpr int64_t most_samples = int64_t{1} << 48;
+
   /// A negative position becomes 0.
-  void set_position_in_samples(int64_t position) { position_ = position < 0 ? 0 : position; }
+  void set_position_in_samples(int64_t position) {
+    position_ = std::clamp<int64_t>(position, 0, most_samples);
+  }
   void move_position_in_samples(int64_t delta) { position_ += delta; }
   void set_length_in_samples(int64_t length);
 

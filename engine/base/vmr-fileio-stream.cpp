@@ -51,10 +51,10 @@ void VMR_FILE_IO_STREAM::close() {
     result = std::fclose(stream_);
   else if (mode_ == "wb")
     result = std::fflush(stream_);
-  if (result != 0)
-    Log(VMR_LOGGER::ERROR, "Unable to write all of " + (standard_ ? "a stream" : file_name_) +
-                               ": " + std::strerror(errno) + ".");
   close_failed_ = had_error || result != 0;
+  if (close_failed_ && mode_ != "rb")
+    Log(VMR_LOGGER::ERROR, "Unable to write all of " + (standard_ ? "a stream" : file_name_) +
+                               (result != 0 ? std::string(": ") + std::strerror(errno) : "") + ".");
   stream_ = nullptr;
   mode_.clear();
 }

@@ -9,6 +9,7 @@
 #include "base/hxu_utils.h"
 #include "base/vmr-audio-format.h"
 #include "base/vmr-logger.h"
+#include "operators/audiofx.h"
 #include "operators/generic-controller.h"
 #include "operators/preset.h"
 #include "setup/vmr-chainsetup-parser.h"
@@ -23,6 +24,9 @@ constexpr char kUnit[] = "vmr-chainsetup-parser";
 void Log(int level, const STRING_BUILDER& text) {
   VMR_LOGGER::instance().log_message(level, kUnit, text.text());
 }
+
+/// Buffers of a second must fit into memory.
+constexpr int kMaxRate = 10'000'000;
 
 bool HasLetter(const std::string& argu, char letter) {
   return argu.size() >= 2 && argu[1] == letter;
@@ -60,10 +64,16 @@ void VMR_CHAINSETUP_PARSER::interpret_chains(const std::string& argu) {
 void VMR_CHAINSETUP_PARSER::interpret_audio_format(const std::string& argu) {
   if (!HasLetter(argu, 'f')) return;
   istatus_rep = true;
+  const int channels = hxu_string_to_int(hxu_get_argument(2, argu));
+  const int rate = hxu_string_to_int(hxu_get_argument(3, argu));
   VMR_AUDIO_FORMAT format;
   format.set_sample_format_string(hxu_get_argument(1, argu));
-  format.set_channels(hxu_string_to_int(hxu_get_argument(2, argu)));
-  format.set_samples_per_second(hxu_string_to_int(hxu_get_argument(3, argu)));
+  if (channels < 1 || channels > kMaxChannels || rate < 1 || rate > kMaxRate) {
+    fail("Audio format \"" + argu + "\" has an impossible number of channels or sampling rate.");
+    return;
+  }
+  format.set_channels(channels);
+  format.set_samples_per_second(rate);
   format.set_interleaved_channels(hxu_get_argument(4, argu) != "n");
   csetup_repp->set_default_audio_format(format);
   Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()

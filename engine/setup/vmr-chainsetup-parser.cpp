@@ -29,6 +29,9 @@ class SILENCE {
   const int mask_ = VMR_LOGGER::instance().level_mask();
 };
 
+/// In frames; every chain has a buffer of that size.
+constexpr int kMaxBuffersize = 1 << 20;
+
 int IntegerArgument(int n, const std::string& argu) {
   return hxu_string_to_int(hxu_get_argument(n, argu));
 }
@@ -115,7 +118,7 @@ constexpr GLOBAL_OPTION kGeneralOptions[] = {
     {"b",
      [](auto& csetup, auto& argu, auto& message) {
        const int frames = IntegerArgument(1, argu);
-       if (frames < 1) {
+       if (frames < 1 || frames > kMaxBuffersize) {
          message << "Invalid buffersize given; using default value.";
          return;
        }

@@ -7,12 +7,12 @@ double VMR_CHAINSETUP_POSITION::max_length_in_seconds() const {
 }
 
 void VMR_CHAINSETUP_POSITION::set_max_length_in_samples(int64_t samples) {
-  max_length_rep = samples;
+  max_length_rep = std::clamp(samples, -most_samples, most_samples);
   max_length_set_rep = samples != -int64_t{samples_per_second()};
 }
 
 void VMR_CHAINSETUP_POSITION::set_max_length_in_seconds(double seconds) {
-  constexpr double longest = 9e18;  // what still fits
+  constexpr double longest = most_samples;
   set_max_length_in_samples(
       static_cast<int64_t>(std::clamp(seconds * samples_per_second(), -longest, longest)));
 }

@@ -4,6 +4,7 @@
 #include <pthread.h>
 
 #include <atomic>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -33,7 +34,14 @@ class VMR_ENGINE_IMPL {
     AUDIO_IO* object;
     AUDIO_IO_DEVICE* device;  ///< the same object, or none when it isn't a real-time device
     std::vector<SAMPLE_BUFFER*> chains;
-    bool is_slave = false;  ///< an output that gets nothing but real-time inputs
+    bool is_slave = false;   ///< an output that gets nothing but real-time inputs
+    bool has_ended = false;  ///< an input that had finished before this period
+  };
+
+  /// The chains that write to a loop device, and what they read.
+  struct LOOP {
+    std::vector<SAMPLE_BUFFER*> chains;
+    std::vector<const ROUTE*> inputs;
   };
 
   explicit VMR_ENGINE_IMPL(VMR_CHAINSETUP* chainsetup);
@@ -43,6 +51,7 @@ class VMR_ENGINE_IMPL {
   void start_servers();
   void stop_servers();
   void prepare_realtime_objects();
+  void play_out();
   void compute_recording_offset();
 
   // Commands.
@@ -86,12 +95,13 @@ class VMR_ENGINE_IMPL {
   bool stop_posted = false;
 
   std::vector<ROUTE> inputs, outputs;
+  std::map<const AUDIO_IO*, LOOP> loops;  ///< by device
   std::vector<AUDIO_IO_DEVICE*> devices;  ///< inputs, then outputs
   SAMPLE_BUFFER mix_buffer;
   std::vector<std::unique_ptr<SAMPLE_BUFFER>> chain_buffers;
 
   RELAXED<bool> batch_mode = false;
-  RELAXED<bool> transport_hold = false;
+  std::atomic<bool> transport_hold = false;
   RELAXED<bool> running = false;
   RELAXED<bool> finished = false;
   RELAXED<int> output_errors = 0;

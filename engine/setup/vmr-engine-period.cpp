@@ -52,12 +52,13 @@ void VMR_ENGINE_IMPL::set_input_length(int samples) {
 }
 
 void VMR_ENGINE_IMPL::inputs_to_chains() {
-  for (const ROUTE& input : inputs) {
+  for (ROUTE& input : inputs) {
     if (input.chains.empty()) continue;
     const bool is_shared = input.chains.size() > 1;
     SAMPLE_BUFFER& target = is_shared ? mix_buffer : *input.chains.front();
     target.set_length_in_samples(buffersize);
-    if (input.object->finished()) {
+    input.has_ended = input.object->finished();
+    if (input.has_ended) {
       target.silence();
     } else {
       input.object->read_buffer(&target);
@@ -69,6 +70,11 @@ void VMR_ENGINE_IMPL::inputs_to_chains() {
       buffer->copy_matching_channels(target);
     }
   }
+  // A loop device ends with an empty buffer.
+  for (const auto& [device, loop] : loops)
+    if (std::all_of(loop.inputs.begin(), loop.inputs.end(),
+                    [](const ROUTE* input) { return input->has_ended; }))
+      for (SAMPLE_BUFFER* buffer : loop.chains) buffer->set_length_in_samples(0);
 }
 
 void VMR_ENGINE_IMPL::mix_to_outputs(bool skip_slaves) {

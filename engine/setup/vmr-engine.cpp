@@ -3,9 +3,11 @@
 #include <sched.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 
 #include "audioio/audioio-db-server.h"
+#include "audioio/audioio-loop.h"
 #include "audioio/midi-server.h"
 #include "audioio/midiio.h"
 #include "base/dbc.h"
@@ -71,12 +73,20 @@ void VMR_ENGINE_IMPL::connect_chains() {
   VMR_CHAINSETUP& setup = *csetup;
   for (auto* routes : {&inputs, &outputs})
     for (ROUTE& route : *routes) route.chains.clear();
+  loops.clear();
   for (size_t n = 0; n < setup.chains.size(); ++n) {
     CHAIN& chain = *setup.chains[n];
     SAMPLE_BUFFER* buffer = chain_buffers[n].get();
     const int input = chain.connected_input(), output = chain.connected_output();
     if (input >= 0) inputs[input].chains.push_back(buffer);
-    if (chain.is_valid()) outputs[output].chains.push_back(buffer);
+    if (chain.is_valid()) {
+      outputs[output].chains.push_back(buffer);
+      const AUDIO_IO* object = outputs[output].object;
+      if (dynamic_cast<const LOOP_DEVICE*>(object)) {
+        loops[object].chains.push_back(buffer);
+        loops[object].inputs.push_back(&inputs[input]);
+      }
+    }
     if (!chain.is_initialized())
       chain.init(buffer, input >= 0 ? inputs[input].object->channels() : 0,
                  output >= 0 ? outputs[output].object->channels() : 0);
@@ -229,12 +239,23 @@ void VMR_ENGINE::start_operation() {
   impl_repp->running = true;
 }
 
+/// A device drops what it holds when it is stopped. At the end of a song that is still to be heard.
+void VMR_ENGINE_IMPL::play_out() {
+  double seconds = 0;
+  for (const ROUTE& output : outputs)
+    if (output.device)
+      seconds = std::max(seconds, static_cast<double>(output.device->delay()) /
+                                      std::max(output.object->samples_per_second(), 1));
+  hxu_sleep(static_cast<long>(seconds), static_cast<long>(std::fmod(seconds, 1) * 1e9));
+}
+
 void VMR_ENGINE::stop_operation() {
   VMR_ENGINE_IMPL& impl = *impl_repp;
   DBC_REQUIRE(is_prepared(), "is_prepared() == true");
   VMR_CHAINSETUP& csetup = *impl.csetup;
   Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "stopping engine operation!");
 
+  if (impl.finished) impl.play_out();
   impl.running = false;
   for (AUDIO_IO_DEVICE* device : impl.devices)
     if (device->is_running()) device->stop();

@@ -87,6 +87,7 @@ class VMR_ENGINE {
   /// From the beginning of prepare_operation() to the end of stop_operation().
   bool is_prepared() const;
   bool batch_mode() const;
+  /// Follows the two commands; whatever was posted before them is done by then.
   bool transport_hold() const;
   /// False when processing goes on until somebody stops it.
   bool has_finite_length() const;

@@ -182,6 +182,7 @@ bool JackClient::Execute() {
     CallTimebaseCallback();
   } else {
     JackLog("Process called for an inactive client\n");
+    GetGraphManager()->SilenceOutputs(GetRefNum());  // else the last period would sound again
   }
   FinishCycle();  // A client that ends still lets the others go on.
   if (!go_on) {
@@ -418,6 +419,7 @@ int JackClient::LeaveGraph() {
   while (!left) {
     if (GetGraphManager()->SuspendRefNum(GetClientControl(), fSynchroTable, kForever) >= 0 &&
         !left) {
+      GetGraphManager()->SilenceOutputs(GetRefNum());
       GetGraphManager()->ResumeRefNum(GetClientControl(), fSynchroTable);
     }
   }

@@ -310,6 +310,12 @@ int JackGraphManager::ResumeRefNum(JackClientControl* control, JackSynchro** tab
   return ReadCurrentState()->ResumeRefNum(control, table, fClientTiming);
 }
 
+void JackGraphManager::SilenceOutputs(int refnum) {
+  for (const jack_port_id_t port : PortList(ReadCurrentState()->GetOutputPorts(refnum))) {
+    std::fill_n(GetBuffer(port), BUFFER_SIZE_MAX, 0.0f);
+  }
+}
+
 jack_default_audio_sample_t* JackGraphManager::GetBuffer(jack_port_id_t port_index) {
   return GetPort(port_index)->GetBuffer();
 }

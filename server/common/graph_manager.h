@@ -60,6 +60,8 @@ class JackGraphManager : public JackShmMem, public JackAtomicState<JackConnectio
   int ResumeRefNum(JackClientControl* control, JackSynchro** table);
   /// This cycle's samples of a port: the sum of what is connected to an input, or an output's own.
   jack_default_audio_sample_t* GetBuffer(jack_port_id_t port_index, jack_nframes_t nframes);
+  /// For a cycle that the client doesn't play in.
+  void SilenceOutputs(int refnum);
 
   // Any thread of any process.
 

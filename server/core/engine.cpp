@@ -410,6 +410,7 @@ bool JackEngine::Process(jack_time_t callbackUsecs) {
   bool next = true;
   if (!fGraphManager->IsFinishedGraph()) {
     JackLog("Process: graph not finished!\n");
+    fStandIn.NoteLate();
     const jack_time_t last = fLastSwitchUsecs;
     const long delta = static_cast<long>(callbackUsecs - last);
     next = callbackUsecs > last + fEngineControl->fTimeOutUsecs;

@@ -6,8 +6,6 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <algorithm>
-
 #include "common/time.h"
 
 namespace {
@@ -84,15 +82,25 @@ void StandIn::TakeOver(int refnum) {
   WakeUp();
 }
 
-void StandIn::TakeOverLate() {
-  uint64_t late = 0;
+void StandIn::NoteLate() {
   for (int i = DRIVER_NUM; i < CLIENT_NUM; i++) {
     const jack_client_timing_status_t status = fGraphManager->GetClientTiming(i)->fStatus;
     if (fGraphManager->ReadCurrentState()->GetActivation(i) == 0 &&
         (status == Triggered || status == Running)) {
+      fAwaited |= uint64_t{1} << i;
+    }
+  }
+}
+
+void StandIn::TakeOverLate() {
+  uint64_t late = 0;
+  for (int i = DRIVER_NUM; i < CLIENT_NUM; i++) {
+    const JackClientTiming* timing = fGraphManager->GetClientTiming(i);
+    if ((fAwaited >> i & 1) != 0 && timing->fFinishedAt < timing->fSignaledAt) {
       late |= uint64_t{1} << i;
     }
   }
+  fAwaited = 0;
   if (late != 0) {
     fLate |= late;
     WakeUp();
@@ -152,12 +160,7 @@ bool StandIn::PlayAll() {
 
 void StandIn::Play(int refnum) {
   if (fGraphManager->GetClientTiming(refnum)->fStatus != Finished) {
-    const auto& ports = fGraphManager->ReadCurrentState()->GetOutputPorts(refnum);
-    for (int i = 0; i < ports.GetItemCount(); i++) {
-      if (const jack_port_id_t port = ports.GetItem(i); port < PORT_NUM) {
-        std::fill_n(fGraphManager->GetBuffer(port), BUFFER_SIZE_MAX, 0.0f);
-      }
-    }
+    fGraphManager->SilenceOutputs(refnum);
   }
   // Again and again: a client may have been killed when it had woken only some of the others.
   fGraphManager->ResumeRefNum(fClients[refnum].control, fSynchroTable);

@@ -30,8 +30,10 @@ class StandIn : public JackRunnableInterface {
 
   /// Takes over until the client wakes the next time.
   void TakeOver(int refnum);
-  /// For the driver's thread, before it gives up a period: takes over from the clients that it
-  /// waits for.
+  /// For the driver's thread, when a period has not been finished in time: remembers the clients
+  /// that it waits for. Before the graph is started or armed anew, which hides them.
+  void NoteLate();
+  /// For the driver's thread, before it gives up the period: takes over from them.
   void TakeOverLate();
 
  private:
@@ -55,6 +57,7 @@ class StandIn : public JackRunnableInterface {
   const int fEvents;  // epoll: fWake, and the processes with their refnums
   const int fWake;
   std::atomic<uint64_t> fLate = 0;  // refnums, from the driver's thread
+  uint64_t fAwaited = 0;            // the same, the driver's thread's own
   std::mutex fLock;                 // guards fClients
   Client fClients[CLIENT_NUM];
 };

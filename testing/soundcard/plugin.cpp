@@ -3,7 +3,8 @@
 //
 // SOUNDCARD_EVENTS makes it fail on request: a list such as "overrun@24000 suspend@48000 short@100"
 // of what happens once a program has moved that many frames to or from the card. From `short` on,
-// it moves no more than 7 frames in one transfer.
+// it moves no more than 7 frames in one transfer; after `unplug` it is gone until it is opened
+// anew. SOUNDCARD_FORMAT is the only sample format that it has, such as S24_3LE.
 
 #include <alsa/asoundlib.h>
 #include <alsa/pcm_external.h>
@@ -91,6 +92,9 @@ snd_pcm_sframes_t Pointer(snd_pcm_ioplug_t* io) {
     } else if (kind == "suspend") {
       snd_pcm_ioplug_set_state(io, SND_PCM_STATE_SUSPENDED);
       return io->hw_ptr;
+    } else if (kind == "unplug") {
+      snd_pcm_ioplug_set_state(io, SND_PCM_STATE_DISCONNECTED);
+      return io->hw_ptr;
     } else {
       return -EPIPE;
     }
@@ -114,6 +118,11 @@ void Encode(int16_t sample, snd_pcm_format_t format, char* to) {
     case SND_PCM_FORMAT_S24_3LE:
       std::memcpy(to, reinterpret_cast<const char*>(&wide) + 1, 3);
       break;
+    case SND_PCM_FORMAT_S24_LE: {
+      const int32_t narrow = wide / 256;
+      std::memcpy(to, &narrow, 4);
+      break;
+    }
     case SND_PCM_FORMAT_S32_LE:
       std::memcpy(to, &wide, 4);
       break;
@@ -167,7 +176,8 @@ int PollEvents(snd_pcm_ioplug_t* io, pollfd* entries, unsigned, unsigned short* 
   if (read(card.timer, &ticks, sizeof ticks) < 0) return 0;
   const snd_pcm_sframes_t available = snd_pcm_avail_update(io->pcm);
   const unsigned short ready = io->stream == SND_PCM_STREAM_PLAYBACK ? POLLOUT : POLLIN;
-  if (available < 0 || io->state == SND_PCM_STATE_SUSPENDED)
+  if (available < 0 || io->state == SND_PCM_STATE_SUSPENDED ||
+      io->state == SND_PCM_STATE_DISCONNECTED)
     *events = ready | POLLERR;
   else if (static_cast<snd_pcm_uframes_t>(available) >= io->period_size)
     *events = ready;
@@ -199,8 +209,10 @@ int SetLimits(snd_pcm_ioplug_t& io) {
   constexpr unsigned kAccess[] = {SND_PCM_ACCESS_RW_INTERLEAVED, SND_PCM_ACCESS_RW_NONINTERLEAVED,
                                   SND_PCM_ACCESS_MMAP_INTERLEAVED,
                                   SND_PCM_ACCESS_MMAP_NONINTERLEAVED};
-  constexpr unsigned kFormats[] = {SND_PCM_FORMAT_S16_LE, SND_PCM_FORMAT_S24_3LE,
+  std::vector<unsigned> formats = {SND_PCM_FORMAT_S16_LE, SND_PCM_FORMAT_S24_3LE,
                                    SND_PCM_FORMAT_S32_LE, SND_PCM_FORMAT_FLOAT_LE};
+  if (const char* only = std::getenv("SOUNDCARD_FORMAT"))
+    formats = {static_cast<unsigned>(snd_pcm_format_value(only))};
   const struct {
     int parameter;
     unsigned low, high;
@@ -210,7 +222,9 @@ int SetLimits(snd_pcm_ioplug_t& io) {
                 {SND_PCM_IOPLUG_HW_BUFFER_BYTES, 128, 1 << 22},
                 {SND_PCM_IOPLUG_HW_PERIODS, 2, 64}};
   int error = snd_pcm_ioplug_set_param_list(&io, SND_PCM_IOPLUG_HW_ACCESS, 4, kAccess);
-  if (!error) error = snd_pcm_ioplug_set_param_list(&io, SND_PCM_IOPLUG_HW_FORMAT, 4, kFormats);
+  if (!error)
+    error = snd_pcm_ioplug_set_param_list(&io, SND_PCM_IOPLUG_HW_FORMAT, formats.size(),
+                                          formats.data());
   for (const auto& range : ranges)
     if (!error)
       error = snd_pcm_ioplug_set_param_minmax(&io, range.parameter, range.low, range.high);

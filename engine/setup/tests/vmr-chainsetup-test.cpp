@@ -155,6 +155,7 @@ TEST_F(ChainsetupTest, OptionsThatFailSayWhy) {
       {{"-a:1,2", "-ea:100"}, "unable to parse: '-ea:100'"},
       {{"-kos:1,0,100,1,0"}, "Controller \"-kos:1,0,100,1,0\" has no chain operator to control."},
       {{"-Mm"}, "unable to parse: '-Mm'"},
+      {{"-f:s16_le,-2,44100"}, "Audio format \"-f:s16_le,-2,44100\" has an impossible"},
       {{"-t"}, "unable to parse: '-t'"},
   };
   for (const auto& each : cases) {
@@ -169,8 +170,8 @@ TEST_F(ChainsetupTest, OptionsThatFailSayWhy) {
 }
 
 TEST_F(ChainsetupTest, OptionsThatAreKnownAndChangeNothing) {
-  for (const char* option : {"-b:0", "-b:", "-z:foo", "-sx", "-sr:44100", "-tx", "-Mx", "-Mmx",
-                             "-pn:no such preset", "-Md:no such device"}) {
+  for (const char* option : {"-b:0", "-b:", "-b:2000000000", "-z:foo", "-sx", "-sr:44100", "-tx",
+                             "-Mx", "-Mmx", "-pn:no such preset", "-Md:no such device"}) {
     auto csetup = make({option});
     EXPECT_TRUE(csetup->interpret_result()) << csetup->interpret_result_verbose();
     EXPECT_EQ(csetup->buffersize(), 1024) << option;

@@ -153,6 +153,28 @@ TEST_F(EngineTest, Loops) {
   EXPECT_EQ(Disk()["out"], Ramp(6));
 }
 
+TEST_F(EngineTest, ALoopDeviceEndsAfterItsLastWriter) {
+  input({"1"}, "short", {0.5, 0.5});
+  csetup.interpret_object_option("-o:loop,1");
+  input({"2"}, "long", Ramp(10));
+  csetup.interpret_object_option("-o:loop,1");
+  select({"3"}, 1);
+  csetup.interpret_object_option("-i:loop,1");
+  output({"3"}, "out");
+  // One period late; the two writers are averaged.
+  std::vector<float> expected = {0, 0, 0, 0};
+  for (const float sample : Ramp(10)) expected.push_back(sample / 2);
+  expected[4] += 0.25f;
+  expected[5] += 0.25f;
+  for (int runs = 0; runs < 2; ++runs) {
+    run();
+    std::vector<float>& out = Disk()["out"];
+    EXPECT_LE(out.size(), 20u) << "no end";
+    out.resize(expected.size());
+    EXPECT_EQ(out, expected);
+  }
+}
+
 TEST_F(EngineTest, RecordingsBeginWhereThePlaybackIsHeard) {
   select({"1"}, 1);
   csetup.add_input(std::make_unique<REALTIME_NULL>());

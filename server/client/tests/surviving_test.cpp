@@ -75,8 +75,12 @@ TEST(Surviving, ClientsOutliveTheirServer) {
   }
 }
 
-TEST(Surviving, OthersPlayOnWhateverAClientDoes) {
-  TestServer server;
+/// The server's time-out, as in TestServer.
+class Others : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Surviving, Others, testing::Values(0, 500));
+
+TEST_P(Others, PlayOnWhateverAClientDoes) {
+  TestServer server(1024, GetParam());
   auto* const hang = static_cast<std::atomic<bool>*>(
       mmap(nullptr, 1, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
   const auto victim = [hang](const char* name) {
@@ -97,16 +101,24 @@ TEST(Surviving, OthersPlayOnWhateverAClientDoes) {
   for (const char* port : {"killed:out", "stopped:out", "hanging:out"}) {
     EXPECT_TRUE(WaitFor([&] { return innocent.Connect(port, "innocent:in"); }));
   }
-  ASSERT_TRUE(innocent.PlaysOn());
+  ASSERT_TRUE(innocent.PlaysOn(20));
 
   killed.End(SIGKILL);
-  EXPECT_TRUE(innocent.PlaysOn());
+  EXPECT_TRUE(innocent.PlaysOn(20));
   EXPECT_TRUE(WaitFor([&] { return !jack_port_by_name(innocent, "killed:out"); }));
+
+  // The others wait for it once or twice, not in every period.
+  const auto lost_periods = [&] {
+    const jack_nframes_t before = jack_last_frame_time(innocent);
+    EXPECT_TRUE(innocent.PlaysOn(50));
+    return int((jack_last_frame_time(innocent) - before) / 1024) - 50;
+  };
   stopped.Signal(SIGSTOP);
-  EXPECT_TRUE(innocent.PlaysOn(200));
+  EXPECT_LT(lost_periods(), 80);
   *hang = true;
-  EXPECT_TRUE(innocent.PlaysOn(200));
+  EXPECT_LT(lost_periods(), 80);
   EXPECT_EQ(innocent.ShutDowns(), 0);
+  stopped.End(SIGKILL);
 }
 
 TEST(Surviving, SixHundredClientsInARow) {

@@ -15,6 +15,7 @@
 #include <stdexcept>
 #include <string>
 #include <thread>
+#include <vector>
 
 // What the tests of the client library share. They run in a /dev/shm of their own.
 
@@ -41,6 +42,10 @@ class Process {
   }
   ~Process() { End(SIGKILL); }
 
+  bool HasEnded() const {
+    siginfo_t info = {};
+    return waitid(P_PID, pid_, &info, WEXITED | WNOHANG | WNOWAIT) == 0 && info.si_pid == pid_;
+  }
   void Signal(int signal) { kill(pid_, signal); }
   /// Sends a signal and waits for the end; answers the exit status, or -1 after a violent death.
   int End(int signal) {
@@ -60,14 +65,22 @@ class Process {
 /// An audio server of the test's own.
 class TestServer {
  public:
-  /// `timeout` is how many milliseconds a period waits for its clients.
+  /// It waits `timeout` milliseconds for a client; with 0 it runs in real time, and waits for two
+  /// periods.
   explicit TestServer(int frames = 256, int timeout = 500)
-      : process_([=] {
-          const std::string program = std::string(getenv("HOUSE_BUILD")) + "/bin/tessaly";
-          execl(program.c_str(), "tessaly", "-m", "-S", "-t", std::to_string(timeout).c_str(), "-d",
-                "timer", "-p", std::to_string(frames).c_str(), "-r", "48000", nullptr);
+      : TestServer({"-m", timeout ? "-S" : "-RS", "-t", std::to_string(timeout), "-d", "timer",
+                    "-p", std::to_string(frames), "-r", "48000"}) {}
+  /// With these options.
+  explicit TestServer(std::vector<std::string> options)
+      : process_([&options] {
+          std::string program = std::string(getenv("HOUSE_BUILD")) + "/bin/tessaly";
+          std::vector<char*> arguments = {program.data()};
+          for (std::string& option : options) arguments.push_back(option.data());
+          arguments.push_back(nullptr);
+          execv(program.c_str(), arguments.data());
         }) {
-    if (!WaitFor(Listens)) throw std::runtime_error("The audio server does not start.");
+    WaitFor([this] { return Listens() || process_.HasEnded(); });
+    if (!Listens()) throw std::runtime_error("The audio server does not start.");
   }
 
   /// SIGTERM for an orderly end, SIGKILL for a crash.

@@ -1,27 +1,11 @@
-#include <ctime>
-
 #include <algorithm>
 #include <vector>
 
 #include "common/time.h"
 #include "drivers/common/device_driver.h"
+#include "drivers/common/period_clock.h"
 
 namespace {
-
-using Nanoseconds = int64_t;
-constexpr Nanoseconds SECOND = 1'000'000'000;
-
-Nanoseconds Now() {
-  timespec now;
-  clock_gettime(CLOCK_MONOTONIC, &now);
-  return now.tv_sec * SECOND + now.tv_nsec;
-}
-
-void SleepUntil(Nanoseconds time) {
-  const timespec until = {time / SECOND, time % SECOND};
-  while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &until, nullptr) == EINTR) {
-  }
-}
 
 /// Paces the server by the machine's clock, for machines without a sound card. Records silence, or
 /// what it plays.
@@ -35,8 +19,7 @@ class TimerDriver : public DeviceDriver {
     for (auto& channel : fPlayed) {
       channel.resize(fEngineControl->fBufferSize);
     }
-    fPeriod = 0;
-    fStart = Now();
+    fClock.Start(fEngineControl->fBufferSize, fEngineControl->fSampleRate);
     return 0;
   }
 
@@ -47,15 +30,10 @@ class TimerDriver : public DeviceDriver {
   }
 
   int Read() override {
-    fPeriod++;
-    const Nanoseconds now = Now();
-    if (now > PeriodStart(fPeriod + 1)) {
-      fPeriod = PeriodAt(now);
-      fLastWaitUst = GetMicroSeconds();
+    const bool inTime = fClock.Wait();
+    fLastWaitUst = GetMicroSeconds();
+    if (!inTime) {
       NotifyXRun(fLastWaitUst);
-    } else {
-      SleepUntil(PeriodStart(fPeriod));
-      fLastWaitUst = GetMicroSeconds();
     }
     for (int i = 0; i < fCaptureChannels; i++) {
       float* buffer = GetInputBuffer(i);
@@ -76,22 +54,9 @@ class TimerDriver : public DeviceDriver {
   }
 
  private:
-  // Each period is computed from the start, in whole numbers: the clock does not drift.
-  Nanoseconds PeriodStart(int64_t period) const {
-    const int64_t frames = period * fEngineControl->fBufferSize;
-    const int64_t rate = fEngineControl->fSampleRate;
-    return fStart + frames / rate * SECOND + frames % rate * SECOND / rate;
-  }
-  int64_t PeriodAt(Nanoseconds time) const {
-    const Nanoseconds passed = time - fStart;
-    const int64_t rate = fEngineControl->fSampleRate;
-    return (passed / SECOND * rate + passed % SECOND * rate / SECOND) / fEngineControl->fBufferSize;
-  }
-
   const bool fLoop;
   std::vector<std::vector<float>> fPlayed;  // by channel; empty without -l
-  Nanoseconds fStart = 0;
-  int64_t fPeriod = 0;
+  PeriodClock fClock;
 };
 
 }  // namespace

@@ -1,0 +1,53 @@
+#include "qzobjectmap.h"
+
+#include <QGroupBox>
+#include <QListWidget>
+#include <QVBoxLayout>
+
+#include "base/dbc.h"
+#include "base/vmr-object.h"
+#include "setup/vmr-object-map.h"
+
+namespace {
+constexpr char kUnit[] = "qzobjectmap";
+}
+
+QZObjectMap::QZObjectMap(VMR_OBJECT_MAP* map, QWidget* parent, const char* name)
+    : QZInput(parent, name), map_(map) {
+  auto* group = new QGroupBox(this);
+  group->setObjectName("objgroup");
+  group->setFlat(true);
+  auto* list = new QListWidget(group);
+  list->setObjectName("objlist");
+  list->setUniformItemSizes(true);
+
+  list->addItem("<none>");
+  if (map_)
+    for (const std::string& keyword : map_->registered_objects()) {
+      const VMR_OBJECT* object = map_->object(keyword);
+      list->addItem(QString::fromStdString(object ? object->name() : keyword));
+    }
+  list->setCurrentRow(0);
+  update_object(0);
+  connect(list, &QListWidget::currentRowChanged, this, &QZObjectMap::update_object);
+
+  auto* group_layout = new QVBoxLayout(group);
+  group_layout->setContentsMargins(0, 0, 0, 0);
+  group_layout->addWidget(list);
+  auto* layout = new QVBoxLayout(this);
+  layout->setContentsMargins(0, 0, 0, 0);
+  layout->addWidget(group);
+  setFocusProxy(list);
+}
+
+void QZObjectMap::update_object(int index) {
+  DBC_REQUIRE(index >= 0, "index >= 0");
+  object_ = nullptr;
+  is_empty_ = index <= 0;
+  if (index > 0) {
+    object_ = map_->object(map_->registered_objects()[index - 1]);
+    is_empty_ = object_ == nullptr;
+  }
+  Q_EMIT changed();
+  DBC_ENSURE(object_ || is_empty_, "object_rep != 0 || empty_rep == true");
+}

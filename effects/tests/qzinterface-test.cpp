@@ -1,0 +1,99 @@
+#include "qzinterface.h"
+
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QStatusBar>
+#include <QTabWidget>
+#include <QTimer>
+#include <fstream>
+
+#include "support/command.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+using Samples = std::vector<int16_t>;
+
+Samples Read(const std::string& path) {
+  std::ifstream file(path, std::ios::binary | std::ios::ate);
+  Samples samples(file.tellg() / 2);
+  file.seekg(0).read(reinterpret_cast<char*>(samples.data()), samples.size() * 2);
+  return samples;
+}
+
+class Window : public testing::Test {
+ protected:
+  void Press(const QString& text) {
+    for (auto* button : window_.findChildren<QPushButton*>())
+      if (button->text() == text) return button->click();
+    FAIL() << "no button " << text.toStdString();
+  }
+
+  void WaitForStatus(const QString& status) {
+    const auto* bar = window_.findChild<QStatusBar*>("qsbar");
+    while (!bar->currentMessage().contains(status))
+      QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+  }
+
+  house::ScratchFolder folder_;
+  QZInterface window_;
+};
+
+TEST_F(Window, SendsAFileThroughTheChosenEffect) {
+  // Raw files have two channels of 16 bits. The comma is part of the name.
+  const std::string in = folder_ / "take 1, loud.raw", out = folder_ / "out.raw";
+  Samples samples(100002), half;
+  for (size_t i = 0; i < samples.size(); ++i) samples[i] = static_cast<int16_t>(i * 14 % 60000);
+  for (const int16_t sample : samples) half.push_back(sample / 2);
+  std::ofstream(in, std::ios::binary)
+      .write(reinterpret_cast<const char*>(samples.data()), samples.size() * 2);
+  window_.findChild<QLineEdit*>("inputrow_name")->setText(QString::fromStdString(in));
+  window_.findChild<QLineEdit*>("outputrow_name")->setText(QString::fromStdString(out));
+
+  Press("Start");
+  WaitForStatus("finished");
+  Press("Stop");
+  WaitForStatus("not started");
+  EXPECT_TRUE(Read(out) == samples);
+
+  auto* list = window_.findChild<QTabWidget*>("maptab")->widget(0)->findChild<QListWidget*>();
+  list->setCurrentItem(list->findItems("Amplify", Qt::MatchExactly).value(0));
+  window_.findChild<QLineEdit*>("value1")->setText("50");
+  Press("Start");
+  WaitForStatus("finished");
+  Press("Stop");
+  EXPECT_TRUE(Read(out) == half);
+}
+
+TEST_F(Window, SaysWhyItCannotStart) {
+  QTimer timer;
+  std::string text, reason;
+  QObject::connect(&timer, &QTimer::timeout, [&] {
+    if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) {
+      text = box->text().toStdString();
+      reason = box->informativeText().toStdString();
+      box->accept();
+    }
+  });
+  timer.start(10);
+  window_.set_input_name(QString::fromStdString(folder_ / "missing.wav"));
+  window_.set_output_name("null");
+  Press("Start");
+  EXPECT_EQ(text, "Unable to start processing!");
+  EXPECT_THAT(reason, HasSubstr("missing.wav"));
+
+  // The next start takes the new name.
+  text.clear();
+  window_.set_input_name("null");
+  Press("Start");
+  WaitForStatus("running");
+  EXPECT_EQ(text, "");
+}
+
+}  // namespace

@@ -1,0 +1,75 @@
+// The program as its user has it: a display, a keyboard and a mouse.
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "support/command.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+constexpr char kDesk[] = R"sh(
+    Xvfb -displayfd 3 -screen 0 1000x800x24 3>display 2>/dev/null &
+    xvfb=$!
+    trap 'kill $xvfb' EXIT
+    until [ -s display ]; do sleep 0.01; done
+    export DISPLAY=:$(cat display) HOME=$PWD XDG_RUNTIME_DIR=$PWD
+    open() {
+      stompra "$@" &
+      stompra=$!
+      window=$(xdotool search --sync --onlyvisible --name "real audio processor")
+      xdotool windowfocus --sync $window
+    }
+    close() { xdotool key ctrl+q; wait $stompra; }
+)sh";
+
+/// Runs shell text in a folder, on a machine with a sound card and a display.
+house::Outcome RunAtDesk(const house::ScratchFolder& folder, const std::string& text) {
+  return house::RunWithHardware("cd " + folder.path() + kDesk + text);
+}
+
+TEST(Stompra, AnswersWithoutADisplay) {
+  house::Outcome run = house::Run("unset DISPLAY; stompra in.wav --version --help");
+  EXPECT_EQ(run.status, 0);
+  EXPECT_EQ(run.output, "stompra v0.4.4 (libvolmira v2.4.4)\n");
+  run = house::Run("unset DISPLAY; stompra --help");
+  EXPECT_EQ(run.status, 0);
+  EXPECT_THAT(run.output, HasSubstr("USAGE: stompra [options] [<input> <output>]\n"));
+}
+
+TEST(Stompra, FollowsItsUserWhileItPlays) {
+  const house::ScratchFolder folder;
+  // Ten seconds at one level, then a lower one.
+  const house::Outcome run = RunAtDesk(folder, R"sh(
+    sox -D -r 44100 -c 2 -n -b 16 loud.wav trim 0 10 dcshift 0.5
+    sox -D -r 44100 -c 2 -n -b 16 quiet.wav trim 0 60 dcshift 0.125
+    sox loud.wav quiet.wav in.wav
+    export SOUNDCARD_PLAYBACK=played.wav
+    hear() {
+      until [ "$(tail -c 2 played.wav 2>/dev/null | od -An -td2)" -eq $1 ] 2>/dev/null; do
+        sleep 0.01
+      done
+    }
+    open in.wav /dev/dsp
+    xdotool key ctrl+t; hear 16384
+    xdotool mousemove --window $window 60 73 click 1  # the second effect: Amplify
+    xdotool mousemove --window $window 140 396 click --repeat 3 1 type 50
+    xdotool key Return; hear 8192
+    xdotool mousemove --window $window 558 608 click --repeat 2 1; hear 2048  # Forward
+    xdotool key ctrl+g; hear 8192
+    xdotool key ctrl+s
+    close
+)sh");
+  EXPECT_EQ(run.status, 0) << run.output;
+
+  std::ifstream file(folder / "played.wav", std::ios::binary);
+  file.seekg(44);
+  std::vector<int> levels;  // between silences, when the engine starts anew
+  for (int16_t sample; file.read(reinterpret_cast<char*>(&sample), sizeof sample);)
+    if (sample != 0 && (levels.empty() || levels.back() != sample)) levels.push_back(sample);
+  EXPECT_THAT(levels, ElementsAre(16384, 8192, 2048, 8192));
+}
+
+}  // namespace

@@ -1,0 +1,379 @@
+// The manager's objects, connection and ports; the driver is in audioio-jack-driver.cpp.
+#include "audioio/audioio-jack-manager.h"
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstdlib>
+#include <string_view>
+#include <thread>
+
+#include "audioio/audioio-jack.h"
+#include "base/dbc.h"
+#include "base/hxu_locks.h"
+#include "base/hxu_utils.h"
+#include "base/vmr-logger.h"
+#include "setup/vmr-engine.h"
+
+namespace {
+
+constexpr char kUnit[] = "audioio_jack_manager";
+
+void Log(int level, const STRING_BUILDER& text) {
+  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
+}
+
+constexpr std::array<const char*, 4> kModes = {"notransport", "recv", "send", "sendrecv"};
+
+}  // namespace
+
+AUDIO_IO_JACK_MANAGER::AUDIO_IO_JACK_MANAGER() {
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "constructor");
+}
+
+AUDIO_IO_JACK_MANAGER::~AUDIO_IO_JACK_MANAGER() {
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "destructor");
+  if (is_open()) close_server_connection();
+  pthread_cond_destroy(&exit_condition_);
+  pthread_mutex_destroy(&exit_mutex_);
+}
+
+void AUDIO_IO_JACK_MANAGER::set_parameter(int param, std::string value) {
+  if (param == 1) {
+    Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "client name set to '" << value << "'.");
+    client_name_ = std::move(value);
+    return;
+  }
+  if (param != 2) return;
+  if (value == "streaming") value = "notransport";
+  if (value == "master") value = "send";
+  if (value == "slave") value = "sendrecv";
+  const auto mode = std::find(kModes.begin(), kModes.end(), std::string_view(value));
+  if (mode == kModes.end()) return;
+  transport_mode_ = static_cast<int>(mode - kModes.begin());
+  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "'" << *mode << "' mode selected.");
+}
+
+std::string AUDIO_IO_JACK_MANAGER::get_parameter(int param) const {
+  if (param == 1) return client_name_;
+  return param == 2 ? kModes[transport_mode_] : "";
+}
+
+// The objects.
+
+bool AUDIO_IO_JACK_MANAGER::is_managed_type(const AUDIO_IO* object) const {
+  DBC_REQUIRE(object != nullptr, "aobj != 0");
+  return dynamic_cast<const AUDIO_IO_JACK*>(object) != nullptr;
+}
+
+void AUDIO_IO_JACK_MANAGER::register_object(AUDIO_IO* object) {
+  auto* const own = dynamic_cast<AUDIO_IO_JACK*>(object);
+  DBC_REQUIRE(own != nullptr, "is_managed_type(aobj) == true");
+  if (!own) return;
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "register object " << object->label());
+  node_list_rep.push_back(std::make_unique<NODE>(NODE{next_id_, own, {}}));
+  own->set_manager(this, next_id_++);
+}
+
+int AUDIO_IO_JACK_MANAGER::get_object_id(const AUDIO_IO* object) const {
+  DBC_REQUIRE(is_managed_type(object), "is_managed_type(aobj) == true");
+  for (const auto& node : node_list_rep) {
+    if (node->object != object) continue;
+    Log(VMR_LOGGER::SYSTEM,
+        STRING_BUILDER() << "found object id for aobj " << object->name() << ": " << node->id);
+    return node->id;
+  }
+  return -1;
+}
+
+std::vector<int> AUDIO_IO_JACK_MANAGER::get_object_ids() const {
+  std::vector<int> ids;
+  for (const auto& node : node_list_rep) ids.push_back(node->id);
+  return ids;
+}
+
+void AUDIO_IO_JACK_MANAGER::unregister_object(int id) {
+  const auto found = std::find_if(node_list_rep.begin(), node_list_rep.end(),
+                                  [id](const auto& node) { return node->id == id; });
+  DBC_REQUIRE(found != node_list_rep.end(), "std::count(ol.begin(), ol.end(), id) == 1");
+  if (found == node_list_rep.end()) return;
+  AUDIO_IO_JACK* const object = (*found)->object;
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "removing object " << object->label());
+  object->set_manager(nullptr, -1);
+  const std::lock_guard lock(engine_lock_);
+  node_list_rep.erase(found);
+}
+
+AUDIO_IO_JACK_MANAGER::NODE* AUDIO_IO_JACK_MANAGER::find_node(int client_id) const {
+  for (const auto& node : node_list_rep)
+    if (node->id == client_id) return node.get();
+  dbc_warn("DBC_REQUIRE", "std::count(ol.begin(), ol.end(), client_id) == 1", kUnit, __LINE__);
+  return nullptr;
+}
+
+// The connection to the server.
+
+void AUDIO_IO_JACK_MANAGER::open(int client_id) {
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "open for client " << client_id);
+  if (!is_open()) open_server_connection();
+  if (is_open()) ++open_clients_rep;
+}
+
+void AUDIO_IO_JACK_MANAGER::close(int client_id) {
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "close for client " << client_id);
+  DBC_CHECK(open_clients_rep > 0, "open_clients_rep > 0");
+  if (open_clients_rep == 1 && is_open()) close_server_connection();
+  --open_clients_rep;
+}
+
+void AUDIO_IO_JACK_MANAGER::open_server_connection() {
+  // Another program may have the name.
+  client_ = jack_client_new(client_name_.c_str());
+  for (int number = 2; !client_ && number <= 8; ++number)
+    client_ = jack_client_new((client_name_ + "_" + hxu_number_to_string(number)).c_str());
+  if (!client_) {
+    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Error! Cannot connect to JACK server!");
+    return;
+  }
+  samples_per_second_ = static_cast<int>(jack_get_sample_rate(client_));
+  buffersize_rep = static_cast<int>(jack_get_buffer_size(client_));
+  server_gone_ = cannot_adapt_ = in_callback_ = false;
+  seek_ahead_ = 4096 / buffersize_rep + 1;
+
+  // The argument of each callback is the manager.
+  using SELF = AUDIO_IO_JACK_MANAGER*;
+  jack_set_process_callback(
+      client_, [](jack_nframes_t frames, void* arg) { return SELF(arg)->process(frames); }, this);
+  jack_set_sample_rate_callback(
+      client_,
+      [](jack_nframes_t rate, void* arg) {
+        SELF(arg)->server_has_changed("srate", rate, SELF(arg)->samples_per_second_);
+        return 0;
+      },
+      this);
+  jack_set_buffer_size_callback(
+      client_,
+      [](jack_nframes_t frames, void* arg) {
+        SELF(arg)->server_has_changed("buffersize", frames, SELF(arg)->buffersize_rep);
+        return 0;
+      },
+      this);
+  jack_on_shutdown(
+      client_, [](void* arg) { SELF(arg)->server_has_gone(); }, this);
+  if (transport_mode_ & kReceive)
+    jack_set_sync_callback(
+        client_,
+        [](jack_transport_state_t state, jack_position_t* position, void* arg) {
+          return SELF(arg)->sync(state, position->frame);
+        },
+        this);
+}
+
+void AUDIO_IO_JACK_MANAGER::close_server_connection() {
+  if (!server_gone_) jack_client_close(client_);
+  // Nobody ends that client's thread, but it gets no further period.
+  while (server_gone_ && in_callback_) std::this_thread::yield();
+  const std::lock_guard lock(engine_lock_);
+  client_ = nullptr;
+  connection_active_ = server_gone_ = cannot_adapt_ = false;
+  outputs_ = nullptr;
+  output_lists_.clear();
+  Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Connection closed!");
+}
+
+void AUDIO_IO_JACK_MANAGER::server_has_gone() {
+  Log(VMR_LOGGER::INFO, STRING_BUILDER()
+                            << client_name_
+                            << ": [callback] audio-server shutdown, stopping processing");
+  request_shutdown(server_gone_);
+}
+
+void AUDIO_IO_JACK_MANAGER::server_has_changed(const std::string& what, jack_nframes_t value,
+                                               int known) {
+  Log(VMR_LOGGER::OBJECTS,
+      STRING_BUILDER() << "[callback] " << client_name_ << ": setting " << what << " to " << value);
+  if (value == static_cast<jack_nframes_t>(known)) return;
+  Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Unable to adapt to the new "
+                                         << (what == "srate" ? "samplerate" : what)
+                                         << " received from JACK, shutting down.");
+  request_shutdown(cannot_adapt_);
+}
+
+void AUDIO_IO_JACK_MANAGER::request_shutdown(std::atomic<bool>& reason) {
+  SCOPED_MUTEX_LOCK lock(&exit_mutex_);
+  reason = true;
+  if (executing_) executing_->post_command(VMR_ENGINE::engine_cmd_stop, 0);  // wakes exec()
+}
+
+void AUDIO_IO_JACK_MANAGER::activate_server_connection() {
+  if (!engine_->is_prepared()) engine_->prepare_operation();
+  // The server tells only active clients of a new period.
+  const jack_nframes_t period = jack_get_buffer_size(client_);
+  if (period != static_cast<jack_nframes_t>(buffersize_rep)) {
+    server_has_changed("buffersize", period, buffersize_rep);
+    return;
+  }
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "jack_activate()");
+  if (jack_activate(client_) != 0) {
+    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Error! Cannot active client!");
+    return;
+  }
+  for (const auto& node : node_list_rep) connect_node_ports(*node);
+  engine_->compute_recording_offset();  // the ports know their latencies now
+  connection_active_ = true;
+}
+
+void AUDIO_IO_JACK_MANAGER::deactivate_server_connection() {
+  connection_active_ = false;
+  if (server_gone_) return;
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "jack_deactivate() ");
+  if (jack_deactivate(client_) != 0)
+    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Error! Cannot deactive client!");
+}
+
+// The ports.
+
+std::string AUDIO_IO_JACK_MANAGER::free_port_name(const std::string& prefix, bool reads) const {
+  size_t number = 1;
+  for (const auto& node : node_list_rep)
+    if ((node->object->io_mode() == AUDIO_IO::io_read) == reads) number += node->ports.size();
+  const auto is_taken = [this](const std::string& name) {
+    for (const auto& node : node_list_rep)
+      for (const PORT& port : node->ports)
+        if (port.name == name) return true;
+    return false;
+  };
+  std::string name;
+  do {
+    name = prefix + "_" + hxu_number_to_string(number++);
+  } while (is_taken(name));
+  return name;
+}
+
+void AUDIO_IO_JACK_MANAGER::register_jack_ports(int client_id, int ports,
+                                                const std::string& prefix) {
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "register jack ports for client " << client_id);
+  DBC_REQUIRE(is_open(), "is_open() == true");
+  const std::lock_guard lock(engine_lock_);
+  NODE* const node = find_node(client_id);
+  if (!node) return;
+  const bool reads = node->object->io_mode() == AUDIO_IO::io_read;
+  for (int n = 0; n < ports; ++n) {
+    PORT port;
+    port.name = free_port_name(prefix, reads);
+    port.handle = jack_port_register(client_, port.name.c_str(), JACK_DEFAULT_AUDIO_TYPE,
+                                     reads ? JackPortIsInput : JackPortIsOutput, 0);
+    if (!port.handle)
+      Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Error! Cannot register port " << port.name << ".");
+    port.buffer.resize(buffersize_rep);
+    node->ports.push_back(std::move(port));
+  }
+  publish_outputs();
+}
+
+void AUDIO_IO_JACK_MANAGER::unregister_jack_ports(int client_id) {
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "unregister all jack ports for client " << client_id);
+  const std::lock_guard lock(engine_lock_);
+  NODE* const node = find_node(client_id);
+  if (!node) return;
+  const std::vector<PORT> ports = std::move(node->ports);
+  node->ports.clear();
+  publish_outputs();
+  if (!is_open() || server_gone_) return;
+  for (const PORT& port : ports)
+    if (port.handle) jack_port_unregister(client_, port.handle);
+}
+
+void AUDIO_IO_JACK_MANAGER::publish_outputs() {
+  std::vector<jack_port_t*> outputs;
+  for (const auto& node : node_list_rep)
+    if (node->object->io_mode() != AUDIO_IO::io_read)
+      for (const PORT& port : node->ports)
+        if (port.handle) outputs.push_back(port.handle);
+  output_lists_.push_back(std::make_unique<const std::vector<jack_port_t*>>(std::move(outputs)));
+  outputs_ = output_lists_.back().get();
+}
+
+void AUDIO_IO_JACK_MANAGER::auto_connect_jack_port(int client_id, int number,
+                                                   const std::string& port) {
+  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "auto-connect jack ports for client " << client_id);
+  DBC_REQUIRE(number > 0, "portnum > 0");
+  NODE* const node = find_node(client_id);
+  if (node && number > 0 && number <= static_cast<int>(node->ports.size()))
+    node->ports[number - 1].target = port;
+}
+
+void AUDIO_IO_JACK_MANAGER::auto_connect_jack_port_client(int client_id, const std::string& client,
+                                                          int channels) {
+  DBC_REQUIRE(is_open(), "is_open() == true");
+  DBC_REQUIRE(channels > 0, "channels > 0");
+  NODE* const node = find_node(client_id);
+  if (!node || !is_open()) return;
+  const bool reads = node->object->io_mode() == AUDIO_IO::io_read;
+  const std::unique_ptr<const char*, void (*)(void*)> names(
+      jack_get_ports(client_, client.c_str(), nullptr, reads ? JackPortIsOutput : JackPortIsInput),
+      std::free);
+  const char* const* next = names.get();
+  for (PORT& port : node->ports) {
+    if (channels-- <= 0) break;
+    port.target = next && *next ? *next++ : "";
+    Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
+                                 << "Making autoconnection to terminal port: " << port.target);
+  }
+}
+
+void AUDIO_IO_JACK_MANAGER::connect_node_ports(NODE& node) {
+  for (PORT& port : node.ports) {
+    if (!port.handle || port.target.empty()) continue;
+    const std::string own = jack_port_name(port.handle);
+    const bool reads = node.object->io_mode() == AUDIO_IO::io_read;
+    const std::string& source = reads ? port.target : own;
+    const std::string& destination = reads ? own : port.target;
+    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "jack_port_connect() ");
+    const int result = jack_connect(client_, source.c_str(), destination.c_str());
+    if (result != 0 && result != EEXIST) {
+      Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Error! Cannot make connection " << source << " -> "
+                                             << destination << ".");
+      continue;
+    }
+    port.latency = static_cast<int>(jack_port_get_total_latency(client_, port.handle));
+    Log(VMR_LOGGER::OBJECTS,
+        STRING_BUILDER() << "Total latency for port '" << own << "' is " << port.latency << ".");
+  }
+}
+
+int AUDIO_IO_JACK_MANAGER::client_latency(int client_id) const {
+  const NODE* const node = find_node(client_id);
+  int latency = -1;
+  for (const PORT& port : node ? node->ports : std::vector<PORT>()) {
+    if (latency != -1 && port.latency > latency)
+      Log(VMR_LOGGER::INFO, STRING_BUILDER()
+                                << "warning! port latencies don't match for client " << client_id);
+    latency = std::max(latency, port.latency);
+  }
+  return latency;
+}
+
+int AUDIO_IO_JACK_MANAGER::read_samples(int client_id, float* target, int samples) {
+  const NODE* const node = find_node(client_id);
+  if (!node) return 0;
+  const int there = std::min(samples, buffersize_rep);
+  for (const PORT& port : node->ports) {
+    std::copy_n(port.buffer.begin(), there, target);
+    std::fill_n(target + there, samples - there, 0.0f);
+    target += samples;
+  }
+  return samples;
+}
+
+void AUDIO_IO_JACK_MANAGER::write_samples(int client_id, const float* source, int samples) {
+  NODE* const node = find_node(client_id);
+  if (!node) return;
+  const int there = std::min(samples, buffersize_rep);
+  for (PORT& port : node->ports) {
+    std::copy_n(source, there, port.buffer.begin());
+    std::fill(port.buffer.begin() + there, port.buffer.end(), 0.0f);
+    port.written = true;
+    source += samples;
+  }
+}

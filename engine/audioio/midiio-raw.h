@@ -1,0 +1,35 @@
+#pragma once
+
+#include <string>
+
+#include "audioio/midiio.h"
+#include "base/relaxed.h"
+
+/// A MIDI device file, or anything else that gives or takes bytes; parameter 2 is its name.
+class MIDI_IO_RAW : public MIDI_IO {
+ public:
+  explicit MIDI_IO_RAW(std::string device_name = "");
+  ~MIDI_IO_RAW() override;
+
+  std::string name() const override { return "Raw MIDI"; }
+  std::string parameter_names() const override { return "label,device_name"; }
+  void set_parameter(int param, std::string value) override;
+  std::string get_parameter(int param) const override;
+  /// The copy is closed.
+  MIDI_IO_RAW* clone() const override;
+  MIDI_IO_RAW* new_instance() const override { return new MIDI_IO_RAW(); }
+
+  bool supports_nonblocking_mode() const override { return true; }
+  void open() override;
+  void close() override;
+  /// One byte at most.
+  long read_bytes(void* target, long bytes) override;
+  long write_bytes(const void* source, long bytes) override;
+  int poll_descriptor() const override { return descriptor_; }
+  bool finished() const override { return finished_; }
+
+ private:
+  std::string device_name_;
+  int descriptor_ = -1;
+  RELAXED<bool> finished_ = false;
+};

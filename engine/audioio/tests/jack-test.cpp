@@ -1,0 +1,224 @@
+// The engine and the audio server: what is played and recorded, and what happens when the server
+// changes, dies and comes back.
+#include <gmock/gmock.h>
+#include <jack/jack.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "audioio/audioio-jack.h"
+#include "audioio/tests/memory-file.h"
+#include "setup/tests/setup-fixture.h"
+#include "setup/vmr-engine.h"
+#include "support/command.h"
+
+using testing::Contains;
+using testing::HasSubstr;
+
+namespace {
+
+bool WaitFor(const std::function<bool()>& condition) {
+  for (int n = 0; n < 6000; ++n) {
+    if (condition()) return true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  return false;
+}
+
+class SERVER {
+ public:
+  SERVER() : process_(fork()) {
+    if (process_ == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGKILL);
+      const std::string program = house::BuildFolder() + "/bin/tessaly";
+      execl(program.c_str(), "tessaly", "-m", "-S", "-d", "timer", "-p", "256", "-r", "48000",
+            nullptr);
+      _exit(1);
+    }
+    jack_set_error_function([](const char*) {});
+    jack_client_t* client = nullptr;
+    if (!WaitFor([&] { return (client = jack_client_new("waiting")) != nullptr; }))
+      throw std::runtime_error("The audio server does not start.");
+    jack_client_close(client);
+  }
+  ~SERVER() { end(SIGTERM); }
+  void end(int signal) {
+    if (process_ == 0) return;
+    kill(process_, signal);
+    waitpid(process_, nullptr, 0);
+    process_ = 0;
+  }
+
+ private:
+  pid_t process_;
+};
+
+/// Another musician: plays a ramp without end, and keeps what it hears once that isn't silence.
+class OTHER_CLIENT {
+ public:
+  explicit OTHER_CLIENT(const char* name) : client_(jack_client_new(name)) {
+    heard.reserve(1 << 20);
+    in_ = jack_port_register(client_, "in", JACK_DEFAULT_AUDIO_TYPE, JackPortIsInput, 0);
+    out_ = jack_port_register(client_, "out", JACK_DEFAULT_AUDIO_TYPE, JackPortIsOutput, 0);
+    jack_set_process_callback(
+        client_,
+        [](jack_nframes_t frames, void* self) {
+          static_cast<OTHER_CLIENT*>(self)->play(frames);
+          return 0;
+        },
+        this);
+    EXPECT_EQ(jack_activate(client_), 0);
+  }
+  ~OTHER_CLIENT() { jack_client_close(client_); }
+  operator jack_client_t*() const { return client_; }
+
+  std::vector<float> heard;  ///< to be read once the client is deactivated
+
+ private:
+  void play(jack_nframes_t frames) {
+    const float* const in = static_cast<float*>(jack_port_get_buffer(in_, frames));
+    float* const out = static_cast<float*>(jack_port_get_buffer(out_, frames));
+    for (jack_nframes_t n = 0; n < frames; ++n) {
+      if ((in[n] != 0 || !heard.empty()) && heard.size() < heard.capacity()) heard.push_back(in[n]);
+      out[n] = static_cast<float>(++next_ % 65536) / 65536;
+    }
+  }
+
+  jack_client_t* const client_;
+  jack_port_t *in_, *out_;
+  uint32_t next_ = 0;
+};
+
+class Jack : public SETUP_TEST {
+ protected:
+  Jack() {
+    Disk().clear();
+    csetup.set_default_audio_format({1, 48000, VMR_AUDIO_FORMAT::sfmt_f32_le, true});
+  }
+  ~Jack() override {
+    if (thread.joinable()) stop();
+  }
+
+  void select(const std::string& chain) {
+    csetup.add_new_chains({chain});
+    csetup.select_chains({chain});
+  }
+  static std::unique_ptr<AUDIO_IO_JACK> port(const std::string& client) {
+    auto object = std::make_unique<AUDIO_IO_JACK>();
+    object->set_parameter(1, "jack_auto");
+    object->set_parameter(2, client);
+    return object;
+  }
+  void record(const std::string& client) {
+    select("record");
+    csetup.add_input(port(client));
+    csetup.add_output(std::make_unique<MEMORY_FILE>("take"), true);
+  }
+  void launch(bool batch) {
+    csetup.enable();
+    csetup.seek_position_in_samples(0);
+    engine = std::make_unique<VMR_ENGINE>(&csetup);
+    engine->post_command(VMR_ENGINE::engine_cmd_start, 0);
+    thread = std::thread([this, batch] { engine->exec(batch); });
+  }
+  /// Ends a run, or waits for one that ends by itself.
+  void stop(bool by_itself = false) {
+    if (!by_itself) engine->post_command(VMR_ENGINE::engine_cmd_exit, 0);
+    thread.join();
+    engine.reset();
+    csetup.disable();
+  }
+
+  VMR_CHAINSETUP csetup;
+  std::unique_ptr<VMR_ENGINE> engine;
+  std::thread thread;
+};
+
+}  // namespace
+
+TEST_F(Jack, PlaysAndRecordsEverySample) {
+  SERVER server;
+  OTHER_CLIENT same_name("volmira"), ear("ear"), mouth("mouth");
+  Disk()["song"] = Ramp(20000);
+  select("play");
+  csetup.add_input(std::make_unique<MEMORY_FILE>("song"));
+  csetup.add_output(port("ear"), true);
+  record("mouth");
+  csetup.set_max_length_in_samples(20000);
+  launch(true);
+  EXPECT_TRUE(WaitFor([&] { return jack_port_by_name(ear, "volmira_2:out_1") != nullptr; }));
+  stop(true);
+  EXPECT_EQ(jack_port_by_name(ear, "volmira_2:out_1"), nullptr);
+
+  jack_deactivate(ear);
+  ASSERT_GE(ear.heard.size(), 20000u);
+  ear.heard.resize(20000);
+  EXPECT_TRUE(ear.heard == Disk()["song"]);
+  const std::vector<float>& take = Disk()["take"];
+  ASSERT_GE(take.size(), 20000u);
+  for (size_t n = 1; n < take.size(); ++n)
+    ASSERT_EQ(std::fmod(take[n] - take[n - 1] + 1, 1.0f), 1.0f / 65536) << n;
+}
+
+TEST_F(Jack, SurvivesTheServer) {
+  record("mouth");
+  for (const int signal : {SIGKILL, SIGTERM}) {
+    SERVER server;
+    OTHER_CLIENT mouth("mouth");
+    launch(false);
+    EXPECT_TRUE(WaitFor([&] { return engine->current_position_in_samples() > 10000; }));
+    VMR_LOGGER::instance().set_log_history_length(100);
+    server.end(signal);
+    stop(true);
+    EXPECT_THAT(VMR_LOGGER::instance().log_history(),
+                Contains(HasSubstr("audio-server shutdown, stopping processing")));
+    EXPECT_THAT(VMR_LOGGER::instance().log_history(),
+                Contains(HasSubstr("Engine has raised an error!")));
+    EXPECT_GT(Disk()["take"].size(), 10000u);
+  }
+  EXPECT_ANY_THROW(csetup.enable());
+}
+
+TEST_F(Jack, LeavesAServerWithAnotherPeriod) {
+  SERVER server;
+  OTHER_CLIENT mouth("mouth");
+  record("mouth");
+  launch(false);
+  EXPECT_TRUE(WaitFor([&] { return engine->current_position_in_samples() > 10000; }));
+  VMR_LOGGER::instance().set_log_history_length(100);
+  EXPECT_EQ(jack_set_buffer_size(mouth, 512), 0);
+  stop(true);
+  EXPECT_THAT(VMR_LOGGER::instance().log_history(),
+              Contains(HasSubstr("Unable to adapt to the new buffersize")));
+  EXPECT_EQ(jack_port_by_name(mouth, "volmira:in_1"), nullptr);
+
+  launch(false);
+  EXPECT_TRUE(WaitFor([&] { return engine->current_position_in_samples() > 10000; }));
+}
+
+TEST_F(Jack, FollowsTheTransport) {
+  SERVER server;
+  OTHER_CLIENT mouth("mouth");
+  record("mouth");
+  launch(false);
+  EXPECT_TRUE(
+      WaitFor([&] { return jack_transport_query(mouth, nullptr) == JackTransportRolling; }));
+  jack_transport_stop(mouth);
+  EXPECT_TRUE(WaitFor([&] { return !engine->is_running(); }));
+  jack_transport_locate(mouth, 480000);
+  EXPECT_TRUE(WaitFor([&] { return engine->current_position_in_samples() == 480000; }));
+  jack_transport_start(mouth);
+  EXPECT_TRUE(WaitFor([&] { return engine->current_position_in_samples() > 490000; }));
+  engine->post_command(VMR_ENGINE::engine_cmd_set_position_samples, 96000);
+  EXPECT_TRUE(WaitFor([&] {
+    jack_position_t position;
+    return jack_transport_query(mouth, &position) == JackTransportRolling &&
+           position.frame > 100000 && position.frame < 480000;
+  }));
+  engine->post_command(VMR_ENGINE::engine_cmd_stop, 0);
+  EXPECT_TRUE(
+      WaitFor([&] { return jack_transport_query(mouth, nullptr) == JackTransportStopped; }));
+}

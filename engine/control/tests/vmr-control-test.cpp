@@ -1,0 +1,241 @@
+#include "control/vmr-control.h"
+
+#include <random>
+
+#include "base/hxu_utils.h"
+#include "control/tests/interpreter-fixture.h"
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+class ControlTest : public INTERPRETER_TEST {
+ protected:
+  struct CASE {
+    std::string line, answer;
+  };
+  void expect(const std::vector<CASE>& cases) {
+    for (const auto& [line, answer] : cases) EXPECT_EQ(run(line), answer) << line;
+  }
+};
+
+}  // namespace
+
+TEST_F(ControlTest, KnowsItsCommands) {
+  const std::vector<std::string> names = VMR_CONTROL::registered_commands();
+  EXPECT_EQ(names.size(), 188);
+  EXPECT_EQ(names.front(), "?");
+  EXPECT_TRUE(std::is_sorted(names.begin(), names.end()));
+  // Programs may use ids, so none may move.
+  const std::map<std::string, int> ids = {{"h", 1},
+                                          {"t", 3},
+                                          {"s", 4},
+                                          {"cs-add", 10},
+                                          {"st", 26},
+                                          {"cs-option", 38},
+                                          {"c-add", 39},
+                                          {"cs", 52},
+                                          {"fs", 54},
+                                          {"ai-add", 55},
+                                          {"ao-add", 74},
+                                          {"cop-add", 94},
+                                          {"es", 101},
+                                          {"ctrl-add", 110},
+                                          {"int-cmd-list", 124},
+                                          {"dump-target", 138},
+                                          {"dump-cop-value", 152},
+                                          {"nonsense", 0}};
+  for (const auto& [name, id] : ids) EXPECT_EQ(VMR_CONTROL::command_id(name), id) << name;
+  EXPECT_EQ(VMR_CONTROL::registered_commands().size(), 188);
+}
+
+TEST_F(ControlTest, SaysWhatIsMissing) {
+  const std::string missing = "e Can't perform requested action; ";
+  expect({{"", "- "},
+          {" \t ", "- "},
+          {"nonsense", "e Unknown command!"},
+          {"Start", "e Unknown command!"},
+          {"cs-add", missing + "argument omitted."},
+          {"start", missing + "no chainsetup connected."},
+          {"cs-save", missing + "no chainsetup selected."},
+          {"ai-list", missing + "no chainsetup selected."},
+          {"c-select-all", missing + "no chainsetup selected."},
+          {"c-add a", missing + "no chainsetup selected."},
+          {"-ea:100", missing + "no chainsetup selected."},
+          {"-b:256", missing + "no chainsetup selected."},
+          {"ai-describe", missing + "no audio input selected."},
+          {"cs-add a", "- "},
+          {"cs-connect", "e Can't connect; chainsetup not valid!"},
+          {"start", "e  Selected chainsetup cannot be connected. Can't perform requested action. "},
+          {"ao-remove", missing + "no audio output selected."},
+          {"cop-list", missing + "no chain selected."},
+          {"c-rename x", "e When renaming chains, only one chain canbe selected."},
+          {"-ea:100", "e When adding chain operators, only one chain can be selected."},
+          {"-kos:1,0,100,1,0", "e When adding controllers, only one chain can be selected."},
+          {"c-add x,y", "- "},
+          {"cop-add -ea:100", missing + "only one chain can be selected."},
+          {"c-select x", "- "},
+          {"cop-remove", missing + "no chain operator selected."},
+          {"ctrlp-list", missing + "no controller selected."},
+          {"cop-add -nonsense", "e Interpreting option \"-nonsense\" failed."},
+          {"cop-set 1,2", "e Not enough parameters!"},
+          {"cop-set 0,1,5", "e Chain operator indexing starts from 1."},
+          {"cop-set 7,1,5", missing + "no such chain operator parameter."}});
+  control.command_with_number("nonsense", 1);
+  EXPECT_EQ(control.last_error(), "Unknown command!");
+  control.action(0);
+  EXPECT_EQ(control.last_error(), "Unknown command!");
+}
+
+TEST_F(ControlTest, TakesArguments) {
+  expect({{"cs-add \"two   words\"", "- "},
+          {"cs-selected", "s two   words"},
+          {"c-add  a\\ b,c   d", "- "},
+          {"c-list", "S a b,c d"},
+          {"c-select c d", "- "},
+          {"c-select-add a b", "- "},
+          {"c-selected", "S a b,c d"},
+          {"c-iselect 2", "- "},
+          {"-ea:50", "- "},
+          {"  -eac:200,2", "- "},
+          {"cop-list", "S Amplify,Channel amplify"},
+          {"cop-set 1,1,12.5", "- "},
+          {"copp-get", "f 12.500"},
+          {"int-set-float-to-string-precision 1", "- "},
+          {"copp-get", "f 12.5"},
+          {"cop-describe", "s -ea:12.50"},
+          {"-kos:1,0,100,2,0", "- "},
+          {"ctrl-get-target", "i 1"},
+          {"-b:256", "- "},
+          {"-y:3", "e Invalid argument, unable to parse: '-y:3'"},
+          {"ai-add \"my song.wav\"", "- "},
+          {"ai-selected", "s my song.wav"},
+          {"ai-describe", "s  \"-i:my song.wav,\""},
+          {"ai-get-format", "s s16_le,2,44100"},
+          {"ao-add loop,1", "- "},
+          {"ao-describe", "s  -o:loop,1"},
+          {"debug 0", "s Debug level set to 0."},
+          {"int-version-string", "s 2.4.4"},
+          {"int-version-lib-current", "i 16"}});
+  control.command_with_number("setpos", 1);
+  EXPECT_EQ(control.last_value_type(), "e") << "there is no such file";
+  control.command_with_number("fw", 2.5);
+  EXPECT_EQ(run("getpos"), "f 2.5");
+  control.action(VMR_CONTROL::command_id("cs-select"), {"two  ", "words"});
+  EXPECT_EQ(run("cs-selected"), "s two   words");
+}
+
+TEST_F(ControlTest, ChangesAConnectedChainsetupAndGoesOn) {
+  set_up({"cs-add live", "c-add a", "ai-add null", "ao-add null", "t"});
+  wait_for_status("running");
+  EXPECT_EQ(run("cs-connected"), "s live");
+  log.take();
+  set_up({"ai-forward 1", "ai-forward 1"});
+  EXPECT_THAT(log.take(), HasSubstr("Temporarily disconnecting..."));
+  wait_for_status("running");
+  EXPECT_EQ(run("ao-selected"), "s null");
+
+  // At once after a start or stop, as a script does it.
+  set_up({"s", "cs-toggle-loop"});
+  EXPECT_EQ(run("engine-status"), "s not started");
+  set_up({"t", "cs-toggle-loop"});
+  wait_for_status("running");
+  set_up({"t", "s"});
+  wait_for_status("stopped");
+
+  set_up({"t"});
+  EXPECT_EQ(run("c-add b"), "e Can't reconnect chainsetup.");
+  EXPECT_EQ(run("engine-status"), "s not started");
+  set_up({"c-remove", "cs-connect"});
+
+  // It is selected again where a command needs one.
+  EXPECT_EQ(run("cs-select nonsense"), "e Chainsetup \"nonsense\" doesn't exist!");
+  set_up({"cs-toggle-loop"});
+  EXPECT_EQ(run("cs-selected"), "s live");
+}
+
+TEST_F(ControlTest, ProcessesAFile) {
+  wav("in.wav", 44100, 22050);
+  set_up({"cs-add job", "c-add a", "ai-add in.wav", "ao-add out.wav", "run"});
+  EXPECT_EQ(run("cs-get-length"), "f 0.500");
+  EXPECT_EQ(run("cs-get-length-samples"), "li 22050");
+  set_up({"cs-disconnect"});
+  EXPECT_EQ(directory.read("out.wav").size(), directory.read("in.wav").size());
+}
+
+TEST_F(ControlTest, PrintsValues) {
+  log.set_level_mask(VMR_LOGGER::IAMODE);
+  const auto printed = [&] {
+    control.print_last_value();
+    return log.take();
+  };
+  control.set_last_string_list({"a,b", "c"});
+  EXPECT_EQ(control.last_value_to_string(), "a\\,b,c");
+  control.set_last_error("No.");
+  EXPECT_EQ(printed(), "ERROR: No.\n");
+  control.clear_last_values();
+  EXPECT_EQ(printed(), "");
+
+  testing::internal::CaptureStdout();
+  run("int-output-mode-wellformed");
+  control.set_last_integer(3);
+  control.print_last_value();
+  EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr("i\r\n3"));
+}
+
+TEST_F(ControlTest, DumpsRecords) {
+  set_up({"dump-target first"});
+  EXPECT_THAT(run("dump-target missing/directory"), StartsWith("e Unable to open file"));
+  set_up({"dump-status", "dump-cs-status", "dump-position", "dump-c-selected", "dump-ai-selected"});
+  set_up({"dump-target second", "cs-add x", "c-add a,b", "ai-add null", "dump-c-selected",
+          "dump-cs-status", "dump-length", "dump-ai-selected", "dump-ai-position",
+          "dump-ai-open-state", "dump-ao-open-state", "c-select b", "-eac:50,2", "dump-cop-value 1",
+          "dump-cop-value 1 2", "dump-cop-value 1 3", "dump-cop-value 2 1"});
+  EXPECT_EQ(directory.read("first"),
+            "dump-status not started\ndump-cs-status \ndump-position \ndump-c-selected \n"
+            "dump-ai-selected \n");
+  EXPECT_EQ(directory.read("second"),
+            "dump-c-selected a,b\ndump-cs-status selected\ndump-length 0.000\n"
+            "dump-ai-selected null\ndump-ai-position 0.000\ndump-ai-open-state closed\n"
+            "dump-ao-open-state \ndump-cop-value 2.000\ndump-cop-value \ndump-cop-value \n");
+}
+
+/// Commands with odd arguments in an odd order, on chain setups that run and that don't.
+TEST_F(ControlTest, NoLineEndsTheProgram) {
+  log.set_level_mask(0);
+  setenv("EDITOR", "true", 1);
+  std::vector<std::string> arguments = hxu_split_on_char(
+      "0;1;2;-1;1,1,50;1 1;0.5;1e300;nan;99999999999999999999;a;a,b;,,,;\";\\;%s%n;-;-:;:;"
+      "in.wav;good.vmc;null;loop,1;typeselect,;reverse,in.wav;s16_le,1,8000;"
+      "-i:in.wav;-o:out.wav;-a:all;-b:64;-t:1;-z:db;-z:nodb;-kx;"
+      "-ea:50;-ete:1,1,1;-pn:hall;-kos:1,0,100,1,0;-kl:1,0,1,1",
+      ';');
+  arguments.push_back("");
+  std::vector<std::string> names = VMR_CONTROL::registered_commands();
+  // The first one waits for an end that may never come, the others open a program for the user.
+  std::erase_if(names, [](const std::string& name) {
+    return name == "run" || name == "ai-wave-edit" || name == "ao-wave-edit";
+  });
+  names.push_back("");
+
+  std::mt19937 random(7);
+  const auto any = [&](const auto& list) { return list[random() % list.size()]; };
+  for (int round = 0; round < 100; ++round) {
+    VMR_SESSION odd_session;
+    VMR_CONTROL odd(&odd_session);
+    for (int n = 0; n < 20; ++n) {
+      if (!odd.is_selected()) {
+        wav("in.wav", 44100, 50000);
+        directory.write("good.vmc", "-n:good" + std::to_string(n) +
+                                        " -a:1,2 -i:in.wav -a:1 -o:rtnull -a:2 -o:out.wav"
+                                        " -a:1 -ea:50 -kos:1,0,100,1,0 -a:2 -efl:500");
+        odd.command("cs-load good.vmc");
+      }
+      if (n % 5 == 0) odd.command("c-select 1");
+      if (n % 5 == 0 && round % 4 > 0) odd.command("start");
+      odd.command(any(names) + " " + any(arguments));
+      odd.last_value_to_string();
+    }
+  }
+}

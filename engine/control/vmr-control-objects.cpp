@@ -1,0 +1,340 @@
+// Chain setups: which there are, their settings and their position.
+#include <algorithm>
+
+#include "audioio/audioio.h"
+#include "base/hxu_realtime.h"
+#include "base/vmr-error.h"
+#include "control/vmr-control-objects-impl.h"
+#include "setup/vmr-engine.h"
+#include "setup/vmr-session.h"
+
+namespace {
+
+std::string Text(const VMR_ERROR& error) {
+  return error.section() + ": \"" + error.message() + "\"";
+}
+
+/// Makes `selected` what stands now where `old` stood before.
+void Renew(AUDIO_IO*& selected, const AUDIO_IO* old, const std::vector<AUDIO_IO*>& before,
+           const std::vector<AUDIO_IO*>& now) {
+  const auto place = std::find(before.begin(), before.end(), old);
+  if (place != before.end()) selected = now[place - before.begin()];
+}
+
+}  // namespace
+
+bool VMR_CONTROL_OBJECTS::require_selected() {
+  DBC_REQUIRE(is_selected(), "is_selected() == true");
+  if (is_selected()) return true;
+  set_last_error("Can't perform requested action; no chainsetup selected.");
+  return false;
+}
+
+bool VMR_CONTROL_OBJECTS::require_not_connected() {
+  if (!require_selected()) return false;
+  const bool connected = session_repp->connected_chainsetup() == selected_chainsetup_repp;
+  DBC_REQUIRE(!connected, "connected_chainsetup() != selected_chainsetup()");
+  if (connected) set_last_error("Can't perform requested action; chainsetup is connected.");
+  return !connected;
+}
+
+// The session.
+
+std::string VMR_CONTROL_OBJECTS::selected_chainsetup() const {
+  return is_selected() ? selected_chainsetup_repp->name() : "";
+}
+
+std::string VMR_CONTROL_OBJECTS::connected_chainsetup() const {
+  const VMR_CHAINSETUP* csetup = session_repp->connected_chainsetup();
+  return csetup ? csetup->name() : "";
+}
+
+std::vector<std::string> VMR_CONTROL_OBJECTS::chainsetup_names() const {
+  return session_repp->chainsetup_names();
+}
+
+VMR_CHAINSETUP* VMR_CONTROL_OBJECTS::chainsetup_by_filename(const std::string& filename) const {
+  for (const auto& csetup : session_repp->chainsetups())
+    if (csetup->filename() == filename) return csetup.get();
+  return nullptr;
+}
+
+void VMR_CONTROL_OBJECTS::add_chainsetup(const std::string& name) {
+  DBC_REQUIRE(!name.empty(), "name != \"\"");
+  const bool added = !name.empty() && session_repp->add_chainsetup(name);
+  selected_chainsetup_repp = session_repp->selected_chainsetup();
+  if (added)
+    Log("Added a new chainsetup with name \"" + name + "\".");
+  else
+    set_last_error("Unable to add chainsetup with name \"" + name + "\".");
+}
+
+void VMR_CONTROL_OBJECTS::remove_chainsetup() {
+  if (!require_not_connected()) return;
+  Log("Removing chainsetup:  \"" + selected_chainsetup() + "\".");
+  session_repp->remove_selected_chainsetup();
+  selected_chainsetup_repp = nullptr;
+  selected_audio_object_repp = selected_audio_input_repp = selected_audio_output_repp = nullptr;
+}
+
+void VMR_CONTROL_OBJECTS::select_chainsetup(const std::string& name) {
+  DBC_REQUIRE(!name.empty(), "name != \"\"");
+  session_repp->select_chainsetup(name);
+  selected_chainsetup_repp = session_repp->selected_chainsetup();
+  if (is_selected()) return;
+  const std::string error = "Chainsetup \"" + name + "\" doesn't exist!";
+  Log(error);
+  set_last_error(error);
+}
+
+void VMR_CONTROL_OBJECTS::select_chainsetup_by_index(int index_number) {
+  DBC_REQUIRE(index_number > 0, "index_number > 0");
+  const std::vector<std::string> names = chainsetup_names();
+  if (index_number > 0 && static_cast<size_t>(index_number) <= names.size())
+    select_chainsetup(names[index_number - 1]);
+}
+
+void VMR_CONTROL_OBJECTS::load_chainsetup(const std::string& filename) {
+  try {
+    session_repp->load_chainsetup(filename);
+    selected_chainsetup_repp = session_repp->selected_chainsetup();
+    if (is_selected())
+      Log("Loaded chainsetup from file \"" + filename + "\".");
+    else
+      set_last_error("Unable to load chainsetup from file \"" + filename + "\".");
+  } catch (const VMR_ERROR& error) {
+    set_last_error(Text(error));
+  }
+}
+
+void VMR_CONTROL_OBJECTS::save_chainsetup(const std::string& filename) {
+  if (!require_selected()) return;
+  try {
+    if (filename.empty())
+      session_repp->save_selected_chainsetup();
+    else
+      session_repp->save_selected_chainsetup_as(filename);
+    Log("Saved selected chainsetup \"" + selected_chainsetup() + "\".");
+  } catch (const VMR_ERROR& error) {
+    set_last_error(Text(error));
+  }
+}
+
+void VMR_CONTROL_OBJECTS::connect_chainsetup() {
+  if (!require_selected()) return;
+  DBC_REQUIRE(selected_chainsetup_repp->is_valid(),
+              "selected_chainsetup_repp != 0 && selected_chainsetup_repp->is_valid() == true");
+  if (session_repp->connected_chainsetup()) disconnect_chainsetup();
+  const std::vector<AUDIO_IO*> inputs = selected_chainsetup_repp->inputs;
+  const std::vector<AUDIO_IO*> outputs = selected_chainsetup_repp->outputs;
+  std::string reason;
+  try {
+    session_repp->connect_chainsetup();
+  } catch (const VMR_ERROR& error) {
+    reason = error.message();
+  }
+  // What buffers the objects may be new; the same ones stay selected.
+  for (AUDIO_IO** selected :
+       {&selected_audio_object_repp, &selected_audio_input_repp, &selected_audio_output_repp}) {
+    AUDIO_IO* old = *selected;
+    Renew(*selected, old, inputs, selected_chainsetup_repp->inputs);
+    Renew(*selected, old, outputs, selected_chainsetup_repp->outputs);
+  }
+  if (is_connected())
+    Log("Connected chainsetup:  \"" + connected_chainsetup() + "\".");
+  else
+    set_last_error(" Connecting chainsetup failed: \"" + reason + "\"");
+}
+
+void VMR_CONTROL_OBJECTS::disconnect_chainsetup() {
+  if (!require_connected()) return;
+  if (is_engine_started()) stop_on_condition();
+  halt_engine();
+  Log("Disconnecting chainsetup:  \"" + connected_chainsetup() + "\".");
+  session_repp->disconnect_chainsetup();
+}
+
+// Settings.
+
+std::string VMR_CONTROL_OBJECTS::chainsetup_filename() const {
+  DBC_REQUIRE(is_selected(), "is_selected() == true");
+  return is_selected() ? selected_chainsetup_repp->filename() : "";
+}
+
+void VMR_CONTROL_OBJECTS::set_chainsetup_filename(const std::string& name) {
+  DBC_REQUIRE(!name.empty(), "name.empty() != true");
+  if (require_selected()) selected_chainsetup_repp->set_filename(name);
+}
+
+void VMR_CONTROL_OBJECTS::set_chainsetup_output_mode(int output_mode) {
+  DBC_REQUIRE(output_mode == AUDIO_IO::io_write || output_mode == AUDIO_IO::io_readwrite,
+              "output_mode == AUDIO_IO::io_write || output_mode == AUDIO_IO::io_readwrite");
+  if (require_selected()) selected_chainsetup_repp->output_openmode_rep = output_mode;
+}
+
+void VMR_CONTROL_OBJECTS::set_chainsetup_parameter(const std::string& name) {
+  DBC_REQUIRE(!name.empty(), "is_selected() == true && name.empty() != true");
+  if (!require_not_connected() || name.empty()) return;
+  selected_chainsetup_repp->interpret_global_option(name);
+  if (!selected_chainsetup_repp->interpret_match_found())
+    selected_chainsetup_repp->interpret_object_option(name);
+}
+
+void VMR_CONTROL_OBJECTS::set_default_audio_format(const std::string& name) {
+  DBC_REQUIRE(!name.empty(), "is_selected() == true && name.empty() != true");
+  if (require_selected()) interpret_object_option("-f:" + name);
+}
+
+/// Of these only the operators and controllers, and the default format, may change while the chain
+/// setup is connected.
+bool VMR_CONTROL_OBJECTS::interpret_object_option(const std::string& option) {
+  VMR_CHAINSETUP& csetup = *selected_chainsetup_repp;
+  if (csetup.is_enabled() && option.find_first_of("aioyGM", 1) == 1) {
+    set_last_error("Can't perform requested action; chainsetup is connected.");
+    return false;
+  }
+  try {
+    csetup.interpret_object_option(option);
+    if (csetup.interpret_result()) return true;
+    set_last_error(csetup.interpret_result_verbose());
+  } catch (const VMR_ERROR& error) {
+    set_last_error(error.message());
+  }
+  return false;
+}
+
+void VMR_CONTROL_OBJECTS::set_default_audio_format(const std::string& sample_format, int channels,
+                                                   long sample_rate, bool interleaved) {
+  STRING_BUILDER format;
+  format << sample_format << "," << channels << "," << sample_rate << (interleaved ? ",i" : ",n");
+  set_default_audio_format(format.text());
+}
+
+void VMR_CONTROL_OBJECTS::set_default_audio_format(const VMR_AUDIO_FORMAT& format) {
+  set_default_audio_format(format.format_string(), format.channels(), format.samples_per_second(),
+                           format.interleaved_channels());
+}
+
+void VMR_CONTROL_OBJECTS::set_default_audio_format_to_selected_input() {
+  if (require_not_connected() && require_audio_input())
+    set_default_audio_format(get_audio_format(get_audio_input()));
+}
+
+void VMR_CONTROL_OBJECTS::set_default_audio_format_to_selected_output() {
+  if (require_not_connected() && require_audio_output())
+    set_default_audio_format(get_audio_format(get_audio_output()));
+}
+
+VMR_AUDIO_FORMAT VMR_CONTROL_OBJECTS::default_audio_format() const {
+  DBC_REQUIRE(is_selected(), "is_selected() == true");
+  return is_selected() ? selected_chainsetup_repp->default_audio_format() : VMR_AUDIO_FORMAT();
+}
+
+void VMR_CONTROL_OBJECTS::set_buffersize(int samples) {
+  if (require_selected()) selected_chainsetup_repp->set_buffersize(samples);
+}
+
+int VMR_CONTROL_OBJECTS::buffersize() const {
+  DBC_REQUIRE(is_selected(), "is_selected() == true");
+  return is_selected() ? selected_chainsetup_repp->buffersize() : 0;
+}
+
+void VMR_CONTROL_OBJECTS::set_processing_length(double seconds) {
+  if (!require_not_connected()) return;
+  selected_chainsetup_repp->set_max_length_in_seconds(seconds);
+  Log("Set chainsetup processing length to \"" + hxu_number_to_string(seconds, 2) + "\" seconds.");
+}
+
+void VMR_CONTROL_OBJECTS::set_processing_length_samples(int64_t samples) {
+  if (!require_not_connected()) return;
+  selected_chainsetup_repp->set_max_length_in_samples(samples);
+  Log("Set chainsetup processing length to \"" +
+      hxu_number_to_string(selected_chainsetup_repp->max_length_in_seconds(), 2) + "\" seconds.");
+}
+
+void VMR_CONTROL_OBJECTS::toggle_looping() {
+  if (!require_not_connected()) return;
+  const bool looping = !selected_chainsetup_repp->is_looping();
+  selected_chainsetup_repp->set_looping(looping);
+  Log(looping ? "Enabled looping." : "Disabled looping.");
+}
+
+// The position. A running engine moves its chain setup itself.
+
+void VMR_CONTROL_OBJECTS::set_chainsetup_position(double seconds) {
+  if (!require_selected()) return;
+  if (engine_runs_selected())
+    engine()->post_command(VMR_ENGINE::engine_cmd_set_position, seconds);
+  else
+    selected_chainsetup_repp->seek_position_in_seconds(seconds);
+}
+
+void VMR_CONTROL_OBJECTS::set_chainsetup_position_samples(int64_t samples) {
+  if (!require_selected()) return;
+  if (engine_runs_selected())
+    engine()->post_command(VMR_ENGINE::engine_cmd_set_position_samples,
+                           static_cast<double>(samples));
+  else
+    selected_chainsetup_repp->seek_position_in_samples(samples);
+}
+
+void VMR_CONTROL_OBJECTS::change_chainsetup_position(double seconds) {
+  if (!require_selected()) return;
+  VMR_CHAINSETUP& csetup = *selected_chainsetup_repp;
+  if (!engine_runs_selected())
+    csetup.seek_position_in_seconds(csetup.position_in_seconds_ceiling() + seconds);
+  else if (seconds < 0)
+    engine()->post_command(VMR_ENGINE::engine_cmd_rewind, -seconds);
+  else
+    engine()->post_command(VMR_ENGINE::engine_cmd_forward, seconds);
+}
+
+void VMR_CONTROL_OBJECTS::change_chainsetup_position_samples(int64_t samples) {
+  if (!require_selected()) return;
+  VMR_CHAINSETUP& csetup = *selected_chainsetup_repp;
+  if (engine_runs_selected())
+    change_chainsetup_position(static_cast<double>(samples) / csetup.samples_per_second());
+  else
+    csetup.seek_position_in_samples(csetup.position_in_samples() + samples);
+}
+
+// Changes of what an engine runs.
+
+bool VMR_CONTROL_OBJECTS::engine_runs_selected() const {
+  return is_selected() && session_repp->connected_chainsetup() == selected_chainsetup_repp &&
+         is_engine_started();
+}
+
+bool VMR_CONTROL_OBJECTS::stop_for_edit() {
+  if (!engine_runs_selected()) return false;
+  // The hold keeps an outside transport from starting the engine. Once it is on, all that was
+  // posted before is done: starts and stops, and values for operators that may go now.
+  const auto wait_for_hold = [this](bool on) {
+    for (int n = 0; n < 50000 && is_engine_started() && engine()->transport_hold() != on; ++n)
+      hxu_sleep(0, 100000);
+  };
+  wait_for_hold(false);
+  engine()->post_command(VMR_ENGINE::engine_cmd_transport_hold_on, 0);
+  wait_for_hold(true);
+  const bool was_running = is_running();
+  if (is_engine_busy()) stop_on_condition();
+  return was_running;
+}
+
+void VMR_CONTROL_OBJECTS::resume_after_edit(bool was_running) {
+  if (!engine_runs_selected()) return;
+  engine()->post_command(VMR_ENGINE::engine_cmd_transport_hold_off, 0);
+  if (was_running) engine()->post_command(VMR_ENGINE::engine_cmd_start, 0);
+}
+
+void VMR_CONTROL_OBJECTS::edit_chains(const std::function<void()>& edit) {
+  struct RESUMPTION {
+    VMR_CONTROL_OBJECTS& control;
+    const bool was_running;
+    ~RESUMPTION() { control.resume_after_edit(was_running); }
+  } const resumption{*this, stop_for_edit()};
+  if (engine_runs_selected() && (is_engine_busy() || !engine()->transport_hold()))
+    set_last_error("Can't perform requested action; the engine doesn't stop.");
+  else
+    edit();
+}

@@ -1,0 +1,70 @@
+#include "control/vmr-iamode-parser.h"
+
+#include "base/hxu_utils.h"
+#include "base/vmr-logger.h"
+#include "control/vmr-iamode-commands.h"
+
+namespace {
+
+constexpr char kCommandReference[] =
+    "\n-------------------------------------------------------------------"
+    "\n volmira interactive-mode - command reference"
+    "\n-------------------------------------------------------------------"
+    "\n'q' - Quits volmira"
+    "\n'start', 't' - Processing is started (play)"
+    "\n'stop', 's' - Stops processing"
+    "\n'rewind time-in-seconds', 'rw time-in-seconds' - Rewind"
+    "\n'forward time-in-seconds', 'fw time-in-seconds' - Forward"
+    "\n'setpos time-in-seconds' - Sets the current position to 'time-in-seconds' seconds from the "
+    "beginning."
+    "\n'engine-launch' - Initialize and start engine"
+    "\n'engine-status' - Engine status"
+    "\n'cs-status', 'st' - Chainsetup status"
+    "\n'c-status', 'cs' - Chain status"
+    "\n'cop-status', 'es' - Chain operator status"
+    "\n'ctrl-status' - Controller status"
+    "\n'aio-status', 'fs' - Audio input/output status"
+    "\n--- see volmira-iam(1) manual page for more info -----------------\n";
+
+bool Needs(int id, char letter) {
+  const auto commands = vmr_iamode_commands();
+  return id > 0 && static_cast<size_t>(id) <= commands.size() &&
+         commands[id - 1].needs.find(letter) != std::string_view::npos;
+}
+
+}  // namespace
+
+const std::map<std::string, int>& VMR_IAMODE_PARSER::command_map() {
+  static const std::map<std::string, int> ids = [] {
+    std::map<std::string, int> made;
+    int id = 0;
+    for (const VMR_IAMODE_COMMAND& command : vmr_iamode_commands()) {
+      ++id;
+      for (const std::string& name : hxu_split_words(std::string(command.names))) made[name] = id;
+    }
+    return made;
+  }();
+  return ids;
+}
+
+int VMR_IAMODE_PARSER::command_id(const std::string& name) {
+  const auto found = command_map().find(name);
+  return found == command_map().end() ? 0 : found->second;
+}
+
+std::vector<std::string> VMR_IAMODE_PARSER::registered_commands() {
+  std::vector<std::string> names;
+  for (const auto& [name, id] : command_map()) names.push_back(name);
+  return names;
+}
+
+void VMR_IAMODE_PARSER::show_command_reference() {
+  VMR_LOGGER::instance().log_message(VMR_LOGGER::INFO, "vmr-iamode-parser", kCommandReference);
+}
+
+bool VMR_IAMODE_PARSER::needs_argument(int id) { return Needs(id, 'A'); }
+bool VMR_IAMODE_PARSER::needs_selected_chainsetup(int id) { return Needs(id, 'S'); }
+bool VMR_IAMODE_PARSER::needs_connected_chainsetup(int id) { return Needs(id, 'K'); }
+bool VMR_IAMODE_PARSER::needs_selected_not_connected(int id) { return Needs(id, 'D'); }
+bool VMR_IAMODE_PARSER::needs_audio_input(int id) { return Needs(id, 'I'); }
+bool VMR_IAMODE_PARSER::needs_audio_output(int id) { return Needs(id, 'O'); }

@@ -1,0 +1,28 @@
+#include "formats/audioio-flac.h"
+
+#include <algorithm>
+
+#include "base/vmr-logger.h"
+
+std::string FLAC_FORKED_INTERFACE::input_cmd_ = "flac -d -c %f";
+std::string FLAC_FORKED_INTERFACE::output_cmd_ =
+    "flac -o %f --force-raw-format --channels=%c --bps=%b --sample-rate=%s --sign=%I --endian=%E "
+    "-";
+
+const AUDIO_IO_FORKED_CODER::KIND FLAC_FORKED_INTERFACE::kKind = {
+    "audioio-flac",   "(audioio-flac) ", "AUDIOIO-FLAC: ", "Cleaning child process.",
+    VMR_LOGGER::INFO, input_cmd_,        output_cmd_};
+
+FLAC_FORKED_INTERFACE::FLAC_FORKED_INTERFACE(const std::string& file_name)
+    : FORKED_CODER_OBJECT(kKind) {
+  set_label(file_name);
+}
+
+FLAC_FORKED_INTERFACE::~FLAC_FORKED_INTERFACE() {
+  if (is_open()) close();
+}
+
+/// The encoder takes at most 24 bits.
+void FLAC_FORKED_INTERFACE::adapt_format() {
+  if (bits() > 16) set_integer_format(io_mode() == io_read ? 32 : 24, sample_endianness());
+}

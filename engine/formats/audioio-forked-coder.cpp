@@ -1,0 +1,124 @@
+#include "formats/audioio-forked-coder.h"
+
+#include <filesystem>
+
+#include "base/hxu_utils.h"
+#include "base/vmr-logger.h"
+
+void AUDIO_IO_FORKED_CODER::log(int level, const std::string& text) const {
+  VMR_LOGGER::instance().log_message(level, kind_.module, kind_.prefix + text);
+}
+
+void AUDIO_IO_FORKED_CODER::log_start_failure(const std::string& command,
+                                              const std::string& hint) const {
+  log(kind_.start_failure_level, "Can't start process \"" + command + "\". " + hint +
+                                     "Please check your ~/.volmira/volmirarc.");
+}
+
+void AUDIO_IO_FORKED_CODER::set_integer_format(int bits, int endianness) {
+  set_sample_format_string(hxu_number_to_string(bits));
+  set_sample_endianness(endianness);
+}
+
+std::string AUDIO_IO_FORKED_CODER::valid_bitrate(const std::string& text) {
+  const int bitrate = hxu_string_to_int(text);
+  return hxu_number_to_string(bitrate > 0 ? bitrate : 128000);
+}
+
+bool AUDIO_IO_FORKED_CODER::is_url() const {
+  const std::string name = file_name();
+  const size_t end = name.find("://");
+  if (end == name.npos) return false;
+  log(VMR_LOGGER::OBJECTS, "Found url; protocol '" + name.substr(0, end) + "'.");
+  return true;
+}
+
+void AUDIO_IO_FORKED_CODER::examine_input() {
+  std::error_code error;
+  if (!std::filesystem::exists(file_name(), error) && !is_url())
+    throw SETUP_ERROR(SETUP_ERROR::io_mode,
+                      std::string(kind_.error_prefix) + "Can't open file " + file_name() + ".");
+}
+
+void AUDIO_IO_FORKED_CODER::open() {
+  if (io_mode() == io_read) examine_input();
+  adapt_format();
+  triggered_rep = finished_rep = false;
+  AUDIO_IO_BUFFERED::open();
+}
+
+void AUDIO_IO_FORKED_CODER::close() {
+  stop_coder();
+  AUDIO_IO_BUFFERED::close();
+}
+
+void AUDIO_IO_FORKED_CODER::start_coder() {
+  stop_coder();
+  const bool reads = io_mode() == io_read;
+  triggered_rep = true;
+  stream_position_ = position_in_samples();
+  stream_.set_fork_command(reads ? kind_.input_command : kind_.output_command);
+  fill_fields(stream_);
+  if (reads) log(VMR_LOGGER::OBJECTS, stream_.fork_command());
+  stream_.set_fork_file_name(file_name());
+  stream_.set_fork_field("%E", sample_endianness() == se_little ? "little" : "big");
+  stream_.set_fork_field("%I", sample_coding() == sc_unsigned ? "unsigned" : "signed");
+  stream_.set_fork_bits(bits());
+  stream_.set_fork_channels(channels());
+  stream_.set_fork_samples_per_second(samples_per_second());
+  stream_.set_fork_pipe_name();
+  if (reads)
+    stream_.fork_child_for_read();
+  else
+    stream_.fork_child_for_write();
+}
+
+void AUDIO_IO_FORKED_CODER::stop_coder() {
+  if (stream_.pid_of_child() != 0)
+    log(VMR_LOGGER::OBJECTS,
+        kind_.cleaning_child + hxu_number_to_string(stream_.pid_of_child()) + ".");
+  stream_.clean_child();
+  triggered_rep = false;
+}
+
+void AUDIO_IO_FORKED_CODER::seek_position() {
+  if (io_mode() != io_read && triggered_rep) {
+    log(VMR_LOGGER::INFO, "Can't move to another position while \"" + label() + "\" is encoded.");
+    set_position_in_samples(stream_position_);
+    return;
+  }
+  finished_rep = false;
+  if (supports_seeking()) {
+    // A decoder that has got there goes on.
+    if (triggered_rep && position_in_samples() != stream_position_) stop_coder();
+  } else {
+    stop_coder();
+    set_position_in_samples(0);
+  }
+}
+
+int AUDIO_IO_FORKED_CODER::read_samples(unsigned char* target, int frames) {
+  if (frames == 0) return 0;
+  if (!triggered_rep) start_coder();
+  const size_t wanted = static_cast<size_t>(frames) * frame_size();
+  const size_t count = stream_.read_bytes(target, wanted);
+  if (count < wanted) {
+    if (count == 0 && position_in_samples() == 0) log_start_failure(decoder_description());
+    finished_rep = true;
+    triggered_rep = false;
+  }
+  const int read = static_cast<int>(count / frame_size());
+  stream_position_ += read;
+  return read;
+}
+
+void AUDIO_IO_FORKED_CODER::write_samples(const unsigned char* source, int frames) {
+  if (frames == 0 || finished_rep) return;
+  if (!triggered_rep) start_coder();
+  if (stream_.write_bytes(source, static_cast<size_t>(frames) * frame_size())) {
+    stream_position_ += frames;
+  } else {
+    report_write_failure();
+    finished_rep = true;
+  }
+}

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <string>
+
+#include "audioio/audio-object.h"
+#include "audioio/audioio-buffered.h"
+#include "formats/audioio-forked-stream.h"
+
+/// Base of the files that an outside program decodes or encodes. The program starts with the first
+/// transfer, not when the object is opened. A seek starts a decoder from the beginning again; an
+/// encoder goes on where it is. After an encoder has failed, nothing more is written until the
+/// object is opened again: a new encoder would replace what there is.
+class AUDIO_IO_FORKED_CODER : public AUDIO_IO_BUFFERED {
+ public:
+  /// What differs between the kinds of coders.
+  struct KIND {
+    const char* module;          ///< "audioio-ogg"
+    const char* prefix;          ///< of its messages: "(audioio-ogg) "
+    const char* error_prefix;    ///< "AUDIOIO-OGG: "
+    const char* cleaning_child;  ///< is followed by its process id
+    int start_failure_level;
+    // The command templates of the class, read anew at each start. See AUDIO_IO_FORKED_STREAM for
+    // their fields.
+    const std::string& input_command;
+    const std::string& output_command;
+  };
+
+  explicit AUDIO_IO_FORKED_CODER(const KIND& kind) : kind_(kind) {}
+
+  int supported_io_modes() const override { return io_read | io_write; }
+  bool supports_seeking() const override { return false; }
+  bool locked_audio_format() const override { return true; }
+
+  void open() override;
+  void close() override;
+  bool finished() const override { return finished_rep; }
+  void seek_position() override;
+  int read_samples(unsigned char* target, int frames) override;
+  void write_samples(const unsigned char* source, int frames) override;
+
+ protected:
+  virtual std::string file_name() const { return label(); }
+  /// Throws SETUP_ERROR unless there is something to read.
+  virtual void examine_input();
+  /// Sets the format that the programs understand.
+  virtual void adapt_format() {}
+  /// Fills the fields of the command that only this kind has.
+  virtual void fill_fields(AUDIO_IO_FORKED_STREAM&) {}
+  virtual std::string decoder_description() const { return kind_.input_command; }
+  virtual void report_write_failure() {}
+
+  /// Integer samples of that size; those of 8 bits are unsigned.
+  void set_integer_format(int bits, int endianness);
+  /// In bits per second; 128000 for a text that isn't a positive number.
+  static std::string valid_bitrate(const std::string& text);
+
+  /// URLs are left to the program. Logs the protocol of one.
+  bool is_url() const;
+  void log(int level, const std::string& text) const;
+  void log_start_failure(const std::string& command, const std::string& hint = "") const;
+
+  const KIND& kind_;
+  AUDIO_IO_FORKED_STREAM stream_;
+  bool triggered_rep = false;    ///< a program was started for the present stream
+  int64_t stream_position_ = 0;  ///< where its stream has got to, in samples
+
+ private:
+  void start_coder();
+  void stop_coder();
+
+  bool finished_rep = false;
+};
+
+/// What the classes of coders have in common: see AUDIO_OBJECT. Copies also have the format.
+template <typename Class>
+class FORKED_CODER_OBJECT : public AUDIO_OBJECT<Class, AUDIO_IO_FORKED_CODER> {
+ public:
+  using AUDIO_OBJECT<Class, AUDIO_IO_FORKED_CODER>::AUDIO_OBJECT;
+
+  AUDIO_IO_FORKED_CODER* clone() const override {
+    AUDIO_IO_FORKED_CODER* copy = AUDIO_OBJECT<Class, AUDIO_IO_FORKED_CODER>::clone();
+    copy->assign_audio_format(this->get_audio_format());
+    return copy;
+  }
+  AUDIO_IO_FORKED_CODER* new_instance() const override { return clone(); }
+};

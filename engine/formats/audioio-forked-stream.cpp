@@ -1,0 +1,253 @@
+#include "formats/audioio-forked-stream.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sched.h>
+#include <spawn.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
+#include <thread>
+#include <vector>
+
+#include "base/hxu_utils.h"
+#include "base/vmr-logger.h"
+
+namespace {
+
+constexpr size_t kMaxWords = 1024;
+/// An encoder may take long to finish its file. It is ended by force only when it hangs.
+constexpr int kEncoderLimit = 60000, kLimitAfterSignal = 3000;  // ms
+constexpr int kPollInterval = 2;
+
+void Log(int level, const std::string& text) {
+  VMR_LOGGER::instance().log_message(level, "audioio-forked-stream", text);
+}
+
+void ReplaceFirst(std::string& text, const std::string& field, const std::string& value) {
+  if (const size_t at = text.find(field); at != text.npos) text.replace(at, field.size(), value);
+}
+
+std::vector<std::string> CommandWords(const std::string& command, const std::string& file_name) {
+  std::vector<std::string> words = hxu_split_words_quoted(command);
+  if (words.size() > kMaxWords) {
+    words.resize(kMaxWords);
+    Log(VMR_LOGGER::INFO, "WARNING: too many arguments for external application, truncating.");
+  }
+  for (std::string& word : words) {
+    // Programs take a name that begins so for an option or a command.
+    const bool is_special = file_name.starts_with('-') || file_name.starts_with('|');
+    ReplaceFirst(word, "%f", (is_special ? "./" : "") + file_name);
+  }
+  return words;
+}
+
+/// What the engine's threads have and an outside program must not inherit: real-time priority,
+/// blocked signals, ignored SIGPIPE.
+class SPAWN_ATTRIBUTES {
+ public:
+  explicit SPAWN_ATTRIBUTES(bool own_group) {
+    posix_spawnattr_init(&attributes_);
+    short flags = POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF;
+    sigset_t signals;
+    sigemptyset(&signals);
+    posix_spawnattr_setsigmask(&attributes_, &signals);
+    sigaddset(&signals, SIGPIPE);
+    posix_spawnattr_setsigdefault(&attributes_, &signals);
+    const int policy = sched_getscheduler(0);
+    if (policy == SCHED_FIFO || policy == SCHED_RR) {
+      const sched_param none = {};
+      posix_spawnattr_setschedpolicy(&attributes_, SCHED_OTHER);
+      posix_spawnattr_setschedparam(&attributes_, &none);
+      flags |= POSIX_SPAWN_SETSCHEDULER;
+    }
+    if (own_group) flags |= POSIX_SPAWN_SETPGROUP;
+    posix_spawnattr_setflags(&attributes_, flags);
+  }
+  ~SPAWN_ATTRIBUTES() { posix_spawnattr_destroy(&attributes_); }
+  SPAWN_ATTRIBUTES(const SPAWN_ATTRIBUTES&) = delete;
+  SPAWN_ATTRIBUTES& operator=(const SPAWN_ATTRIBUTES&) = delete;
+
+  const posix_spawnattr_t* get() const { return &attributes_; }
+
+ private:
+  posix_spawnattr_t attributes_;
+};
+
+}  // namespace
+
+void AUDIO_IO_FORKED_STREAM::set_fork_field(const std::string& field, const std::string& value) {
+  ReplaceFirst(command_rep, field, value);
+}
+
+void AUDIO_IO_FORKED_STREAM::set_fork_bits(int bits) {
+  set_fork_field("%b", hxu_number_to_string(bits));
+}
+
+void AUDIO_IO_FORKED_STREAM::set_fork_channels(int channels) {
+  set_fork_field("%c", hxu_number_to_string(channels));
+}
+
+void AUDIO_IO_FORKED_STREAM::set_fork_samples_per_second(long rate) {
+  set_fork_field("%s", hxu_number_to_string(rate));
+  set_fork_field("%S", hxu_number_to_string(static_cast<double>(rate) / 1000, 2));
+}
+
+void AUDIO_IO_FORKED_STREAM::set_fork_pipe_name() {
+  use_fifo_rep = command_rep.find("%F") != command_rep.npos;
+  if (!use_fifo_rep) return;
+  const char* user = std::getenv("USER");
+  const std::string name = std::string("volmira-") + (user ? user : "");
+  if (user && !tmp_dir_rep.is_valid()) tmp_dir_rep.create_directory(name);
+  if (!tmp_dir_rep.is_valid()) {
+    Log(VMR_LOGGER::INFO, "WARNING: Unable to create temporary directory \"" + name + "\".");
+    return;
+  }
+  const std::string path = tmp_dir_rep.new_file_name("fork-pipe", ".raw");
+  if (mkfifo(path.c_str(), 0700) != 0) return;
+  fifo_name_rep = path;
+  set_fork_field("%F", path);
+}
+
+/// Starts the program with `child_end`, when there is one, as its descriptor `child_fd`.
+bool AUDIO_IO_FORKED_STREAM::spawn(int child_end, int child_fd) {
+  const std::vector<std::string> words = CommandWords(command_rep, file_name_rep);
+  if (words.empty()) return false;
+  std::vector<char*> arguments;
+  arguments.reserve(words.size() + 1);
+  for (const std::string& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
+  arguments.push_back(nullptr);
+
+  // An encoder in a group of its own doesn't get the Ctrl-C that ends the engine: its file would
+  // lose its end.
+  const SPAWN_ATTRIBUTES attributes(writes_);
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  if (child_end >= 0) posix_spawn_file_actions_adddup2(&files, child_end, child_fd);
+  posix_spawn_file_actions_addopen(&files, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
+  posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+  const int error = posix_spawnp(&pid_of_child_rep, arguments[0], &files, attributes.get(),
+                                 arguments.data(), environ);
+  posix_spawn_file_actions_destroy(&files);
+  pid_of_parent_rep = getpid();
+  if (error == 0) return true;
+  pid_of_child_rep = 0;
+  if (writes_)
+    Log(VMR_LOGGER::ERROR, "Unable to start \"" + words[0] + "\": " + std::strerror(error) + ".");
+  return false;
+}
+
+void AUDIO_IO_FORKED_STREAM::fork_child_for_read() {
+  writes_ = false;
+  if (use_fifo_rep) {
+    Log(VMR_LOGGER::OBJECTS, "Fork child-for-fifo-read: '" + command_rep + "'");
+    if (!fifo_name_rep.empty() && spawn(-1, -1)) open_fifo();
+    return;
+  }
+  Log(VMR_LOGGER::OBJECTS, "Fork child-for-read: '" + command_rep + "'");
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return;
+  const bool started = spawn(ends[1], STDOUT_FILENO);
+  close(ends[1]);
+  if (started)
+    fd_rep = ends[0];
+  else
+    close(ends[0]);
+}
+
+void AUDIO_IO_FORKED_STREAM::fork_child_for_write() {
+  writes_ = true;
+  Log(VMR_LOGGER::OBJECTS, "Fork child-for-write: '" + command_rep + "'");
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return;
+  const bool started = spawn(ends[0], STDIN_FILENO);
+  close(ends[0]);
+  if (started)
+    fd_rep = ends[1];
+  else
+    close(ends[1]);
+}
+
+/// Waits until the program has written something or has ended.
+void AUDIO_IO_FORKED_STREAM::open_fifo() {
+  const int fifo = open(fifo_name_rep.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  if (fifo < 0) return;
+  pollfd event = {fifo, POLLIN, 0};
+  while (poll(&event, 1, kPollInterval) <= 0 && child_running()) {
+  }
+  // It may have written and ended in between.
+  if (poll(&event, 1, 0) > 0 && fcntl(fifo, F_SETFL, 0) == 0)
+    fd_rep = fifo;
+  else
+    close(fifo);
+}
+
+size_t AUDIO_IO_FORKED_STREAM::read_bytes(void* target, size_t bytes) {
+  size_t done = 0;
+  while (fd_rep >= 0 && done < bytes) {
+    const ssize_t count = read(fd_rep, static_cast<char*>(target) + done, bytes - done);
+    if (count > 0)
+      done += count;
+    else if (count == 0 || errno != EINTR)
+      break;
+  }
+  return done;
+}
+
+bool AUDIO_IO_FORKED_STREAM::write_bytes(const void* source, size_t bytes) {
+  size_t done = 0;
+  while (fd_rep >= 0 && done < bytes) {
+    const ssize_t count = write(fd_rep, static_cast<const char*>(source) + done, bytes - done);
+    if (count >= 0)
+      done += count;
+    else if (errno != EINTR)
+      break;
+  }
+  return done == bytes;
+}
+
+/// Answers whether it has ended in that time.
+bool AUDIO_IO_FORKED_STREAM::wait_for_child(int milliseconds) {
+  for (int i = 0; i < milliseconds / kPollInterval && child_running(); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(kPollInterval));
+  return !child_running();
+}
+
+bool AUDIO_IO_FORKED_STREAM::child_running() {
+  if (pid_of_child_rep == 0) return false;
+  int status = 0;
+  const pid_t ended = waitpid(pid_of_child_rep, &status, WNOHANG);
+  if (ended == 0) return true;
+  pid_of_child_rep = 0;
+  if (writes_ && ended > 0 && status != 0)
+    Log(VMR_LOGGER::ERROR,
+        "\"" + command_rep + "\" has failed: \"" + file_name_rep +
+            "\" may be incomplete (exit status " +
+            hxu_number_to_string(WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status)) +
+            ").");
+  return false;
+}
+
+void AUDIO_IO_FORKED_STREAM::clean_child() {
+  if (fd_rep >= 0) close(fd_rep);
+  fd_rep = -1;
+  if (pid_of_child_rep != 0 && pid_of_parent_rep != getpid()) {
+    Log(VMR_LOGGER::SYSTEM, "WARNING: Parent-pid changed!");
+    pid_of_child_rep = 0;
+  }
+  if (child_running() && !(writes_ && wait_for_child(kEncoderLimit))) {
+    kill(pid_of_child_rep, SIGTERM);
+    if (!wait_for_child(kLimitAfterSignal)) {
+      kill(pid_of_child_rep, SIGKILL);
+      wait_for_child(kLimitAfterSignal);
+    }
+  }
+  if (!fifo_name_rep.empty()) unlink(fifo_name_rep.c_str());
+  fifo_name_rep.clear();
+}

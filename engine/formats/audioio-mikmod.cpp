@@ -1,0 +1,30 @@
+#include "formats/audioio-mikmod.h"
+
+#include "base/vmr-logger.h"
+
+std::string MIKMOD_INTERFACE::cmd_ = "mikmod -d stdout -o 16s -q -f %s -p 0 --noloops %f";
+
+const AUDIO_IO_FORKED_CODER::KIND MIKMOD_INTERFACE::kKind = {"audioio-mikmod",
+                                                             "(audioio-mikmod) ",
+                                                             "AUDIOIO-MIKMOD: ",
+                                                             "Cleaning mikmod-child with pid ",
+                                                             VMR_LOGGER::INFO,
+                                                             cmd_,
+                                                             cmd_};
+
+MIKMOD_INTERFACE::MIKMOD_INTERFACE(const std::string& file_name) : FORKED_CODER_OBJECT(kKind) {
+  set_label(file_name);
+}
+
+MIKMOD_INTERFACE::~MIKMOD_INTERFACE() {
+  if (is_open()) close();
+}
+
+std::string MIKMOD_INTERFACE::file_name() const {
+  return label() == "mikmod" ? get_parameter(2) : label();
+}
+
+void MIKMOD_INTERFACE::adapt_format() {
+  set_channels(2);
+  set_sample_format(sfmt_s16);
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "audioio/audioio-buffered.h"
+#include "base/vmr-fileio.h"
+
+/// Base of the files that hold their samples in one piece and in the object's own format. A derived
+/// class opens `file_`, sets `data_start_` and the length, and calls AUDIO_IO::open().
+class AUDIO_IO_SAMPLE_FILE : public AUDIO_IO_BUFFERED {
+ public:
+  /// The end was reached; or, after a write, the disk is full or another error has occurred.
+  bool finished() const override { return finished_ || !file_ || !file_->is_ready(); }
+  void seek_position() override;
+  int read_samples(unsigned char* target, int frames) override;
+  void write_samples(const unsigned char* source, int frames) override;
+
+ protected:
+  /// Opens the label's file for the object's mode; a missing one is created in the modes that
+  /// write. `write_mode` is that of fopen for io_write. Throws SETUP_ERROR with the problem and
+  /// " for reading." or the like.
+  void open_file(const std::string& problem, const char* write_mode, bool use_mmap = false);
+  /// Logs when not all could be written.
+  void close_file();
+  /// Throws SETUP_ERROR for a format that no file can have.
+  static void check_format(const std::string& section, const VMR_AUDIO_FORMAT& format);
+
+  std::unique_ptr<VMR_FILE_IO> file_;
+  int64_t data_start_ = 0;  ///< in bytes
+  int64_t data_end_ = 0;    ///< 0: the samples reach to the end of the file
+
+ private:
+  static constexpr int kMaxChannels = 1024;
+
+  bool finished_ = false;
+};

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <sndfile.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "audioio/audio-object.h"
+#include "audioio/audioio-buffered.h"
+
+/// Sound files through libsndfile. The name's ending chooses the kind of a new file.
+class SNDFILE_INTERFACE : public AUDIO_OBJECT<SNDFILE_INTERFACE, AUDIO_IO_BUFFERED> {
+ public:
+  /// The second is the file's name when the first is "sndfile"; an ending in the third, such as
+  /// ".voc", wins over that of the name.
+  static constexpr const char* parameter_list = "filename,opt_filename,format";
+
+  explicit SNDFILE_INTERFACE(const std::string& file_name = "") { set_label(file_name); }
+  ~SNDFILE_INTERFACE() override;
+
+  std::string name() const override { return "Libsndfile object"; }
+  std::string description() const override {
+    return "Libsndfile object. Supports all commona audio formats.";
+  }
+  bool locked_audio_format() const override { return true; }
+
+  // Samples travel as floats, whatever the file's format.
+  void read_buffer(SAMPLE_BUFFER* buffer) override;
+  void write_buffer(SAMPLE_BUFFER* buffer) override;
+  int read_samples(unsigned char* target, int frames) override;
+  void write_samples(const unsigned char* source, int frames) override;
+
+  void open() override;
+  void close() override;
+  bool finished() const override { return finished_; }
+  void seek_position() override;
+
+ private:
+  struct CLOSER {
+    void operator()(SNDFILE* file) const { sf_close(file); }
+  };
+
+  /// Describes a new file.
+  SF_INFO info_for(const std::string& ending) const;
+  void take_format(const SF_INFO& info);
+  unsigned char* space_for(int frames);
+
+  std::unique_ptr<SNDFILE, CLOSER> file_;
+  std::vector<unsigned char> floats_;
+  bool finished_ = false;
+};

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <jack/types.h>
+
+#include <cstdint>
+
+/// Wakes its caller once a period by the machine's clock. Each wake-up is computed from the start,
+/// in whole numbers, so it does not drift.
+class PeriodClock {
+ public:
+  void Start(jack_nframes_t frames, jack_nframes_t rate);
+
+  /// Sleeps until the next period begins. False when the caller came more than a period late; the
+  /// periods that it missed are skipped.
+  bool Wait();
+
+ private:
+  using Nanoseconds = int64_t;
+
+  Nanoseconds PeriodStart(int64_t period) const;
+  int64_t PeriodAt(Nanoseconds time) const;
+
+  int64_t frames_ = 1, rate_ = 1;
+  Nanoseconds start_ = 0;
+  int64_t period_ = 0;
+};
