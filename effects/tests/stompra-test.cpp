@@ -15,19 +15,22 @@ constexpr char kDesk[] = R"sh(
     xvfb=$!
     trap 'kill $xvfb' EXIT
     until [ -s display ]; do sleep 0.01; done
-    export DISPLAY=:$(cat display) HOME=$PWD XDG_RUNTIME_DIR=$PWD
+    export DISPLAY=:$(cat display) HOME=$PWD XDG_RUNTIME_DIR=$PWD DBUS_SESSION_BUS_ADDRESS=none:
+    wait_a_moment() { kill -0 $stompra && sleep 0.01 || exit 1; }
     open() {
       stompra "$@" &
       stompra=$!
-      window=$(xdotool search --sync --onlyvisible --name "real audio processor")
+      until window=$(xdotool search --onlyvisible --name "real audio processor" 2>/dev/null); do
+        wait_a_moment
+      done
       xdotool windowfocus --sync $window
     }
     close() { xdotool key ctrl+q; wait $stompra; }
 )sh";
 
-/// Runs shell text in a folder, on a machine with a sound card and a display.
+/// Runs shell text in a folder, with a display.
 house::Outcome RunAtDesk(const house::ScratchFolder& folder, const std::string& text) {
-  return house::RunWithHardware("cd " + folder.path() + kDesk + text);
+  return house::Run("cd " + folder.path() + kDesk + text);
 }
 
 TEST(Stompra, AnswersWithoutADisplay) {
@@ -49,7 +52,7 @@ TEST(Stompra, FollowsItsUserWhileItPlays) {
     export SOUNDCARD_PLAYBACK=played.wav
     hear() {
       until [ "$(tail -c 2 played.wav 2>/dev/null | od -An -td2)" -eq $1 ] 2>/dev/null; do
-        sleep 0.01
+        wait_a_moment
       done
     }
     open in.wav /dev/dsp

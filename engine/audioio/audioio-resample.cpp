@@ -12,6 +12,9 @@ namespace {
 constexpr int kTailBlock = 512;
 constexpr int kTailBlocks = 8;
 
+/// The converter can't do more, up or down.
+constexpr int kMostRatio = 256;
+
 constexpr int kLowQuality = 5, kDefaultQuality = 50, kHighQuality = 100;
 
 }  // namespace
@@ -63,13 +66,13 @@ void AUDIO_IO_RESAMPLE::open() {
     child_rate_ = child()->samples_per_second();
     child()->close();
   }
-  if (child_rate_ <= 0)
+  const int rate = samples_per_second();
+  if (child_rate_ <= 0 || child_rate_ / kMostRatio >= rate || rate / kMostRatio >= child_rate_)
     throw SETUP_ERROR(SETUP_ERROR::sample_rate, "AUDIOIO-RESAMPLE: Sample rate " +
                                                     hxu_number_to_string(child_rate_) + " of \"" +
                                                     child()->label() + "\" is not supported.");
 
   // Single precision: 32000 Hz to 48000 Hz must take 1536 samples for 1024.
-  const int rate = samples_per_second();
   const float psfactor = static_cast<float>(rate) / static_cast<float>(child_rate_);
   child_buffersize_ =
       std::max(static_cast<int>(std::floor(static_cast<float>(buffersize()) / psfactor)), 1);

@@ -1,5 +1,7 @@
 #include "base/sample-conversion.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -39,9 +41,11 @@ struct S16 {
     const auto m = static_cast<int16_t>(code);
     return static_cast<float>(m) * (m < 0 ? 1.0f / 32768 : 1.0f / 32767);
   }
+  // In integers with 15 more bits, which takes a third of the time that doubles take.
   static Code Encode(float x) {
-    return static_cast<Code>(x < 0 ? static_cast<int>(x * 32768.0f)
-                                   : static_cast<int>(x * 32767.0 + kRoundingRoom));
+    constexpr int32_t kOne = 1 << 15, kRoom = kOne * kRoundingRoom;
+    const auto scaled = static_cast<int32_t>(x * 0x1p30f);
+    return static_cast<Code>((scaled + (scaled < 0 ? kOne - 1 : kRoom - (scaled >> 15))) >> 15);
   }
 };
 
@@ -99,13 +103,24 @@ void DecodeBlocks(const unsigned char* source, Stride stride, float* target, lon
   }
 }
 
+/// clip_sample() for many: the compiler doesn't find these instructions.
+void Clip(const float* source, float* target, long count) {
+  long i = 0;
+  for (; i + 4 <= count; i += 4) {
+    const __m128 raised = _mm_max_ps(_mm_loadu_ps(source + i), _mm_set1_ps(-1));
+    _mm_storeu_ps(target + i, _mm_min_ps(raised, _mm_set1_ps(1)));
+  }
+  for (; i < count; ++i) target[i] = clip_sample(source[i]);
+}
+
 template <typename Format, bool big, typename Stride>
 void EncodeBlocks(const float* source, unsigned char* target, Stride stride, long count) {
+  float clipped[kBlock];
   typename Format::Code codes[kBlock];
   for (; count > 0; count -= kBlock, source += kBlock) {
     const long n = std::min(count, kBlock);
-    for (long i = 0; i < n; ++i)
-      codes[i] = Reorder<Format, big>(Format::Encode(clip_sample(source[i])));
+    Clip(source, clipped, n);
+    for (long i = 0; i < n; ++i) codes[i] = Reorder<Format, big>(Format::Encode(clipped[i]));
     for (long i = 0; i < n; ++i)
       std::memcpy(target + i * stride * Format::kBytes, &codes[i], Format::kBytes);
     target += n * stride * Format::kBytes;

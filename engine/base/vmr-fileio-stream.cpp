@@ -98,7 +98,7 @@ int64_t VMR_FILE_IO_STREAM::length() const {
 }
 
 bool VMR_FILE_IO_STREAM::is_ready() const {
-  return stream_ != nullptr && std::feof(stream_) == 0 && std::ferror(stream_) == 0;
+  return stream_ != nullptr && feof_unlocked(stream_) == 0 && ferror_unlocked(stream_) == 0;
 }
 
 bool VMR_FILE_IO_STREAM::has_error() const {

@@ -129,7 +129,9 @@ void SNDFILE_INTERFACE::take_format(const SF_INFO& info) {
 
 void SNDFILE_INTERFACE::seek_position() {
   if (!file_) return;
-  const bool moved = sf_seek(file_.get(), position_in_samples(), SEEK_SET) >= 0;
+  // Some kinds of files can't seek while they are written, not even in an empty one.
+  const bool is_there = position_in_samples() == 0 && length_in_samples() == 0;
+  const bool moved = is_there || sf_seek(file_.get(), position_in_samples(), SEEK_SET) >= 0;
   finished_ = io_mode() == io_read && !moved;
 }
 

@@ -83,7 +83,9 @@ class EFFECT_DCFIND : public EFFECT_ANALYSIS {
   std::string name() const override { return "DC-Find"; }
   std::string description() const override { return "Calculates the DC-offset."; }
   std::string parameter_names() const override;
-  float get_parameter(int param) const override { return dc_adjust_value(param - 1); }
+  float get_parameter(int param) const override {
+    return param > 0 ? dc_adjust_value(param - 1) : 0;
+  }
   void describe_parameter(int param, PARAMETER_INFO* info) const override;
   EFFECT_DCFIND* clone() const override { return new EFFECT_DCFIND(*this); }
   EFFECT_DCFIND* new_instance() const override { return new EFFECT_DCFIND(); }

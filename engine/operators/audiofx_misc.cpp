@@ -81,13 +81,26 @@ void EFFECT_PITCH_SHIFT::init(SAMPLE_BUFFER* sbuf) {
   sbuf->reserve_length_in_samples(room);
   Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
                               << "Setting resampling lowlimit to " << room << " bytes.");
-  sbuf->set_resample_quality(50);
-  sbuf->prepare_resampling(samples_per_second(), target_rate_);
+  resampled_.reserve_length_in_samples(room);
+  resampled_.set_length_in_samples(sbuf->length_in_samples());
+  resampled_.set_resample_quality(50);
+  prepare_channels();
   Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "Resampling from " << samples_per_second() << " to "
                                             << target_rate_ << ".");
 }
 
-void EFFECT_PITCH_SHIFT::process() { sbuf_repp->resample(samples_per_second(), target_rate_); }
+void EFFECT_PITCH_SHIFT::prepare_channels() {
+  resampled_.set_number_of_channels(sbuf_repp->number_of_channels());
+  resampled_.prepare_resampling(samples_per_second(), target_rate_);
+}
+
+void EFFECT_PITCH_SHIFT::process() {
+  // Operators before this one may have added channels.
+  if (resampled_.number_of_channels() < sbuf_repp->number_of_channels()) prepare_channels();
+  resampled_.copy_matching_channels(*sbuf_repp);
+  resampled_.resample(samples_per_second(), target_rate_);
+  sbuf_repp->copy_matching_channels(resampled_);
+}
 
 long EFFECT_PITCH_SHIFT::output_samples(long input_samples) const {
   DBC_REQUIRE(sbuf_repp != nullptr, "sbuf_repp != 0");

@@ -41,10 +41,13 @@ class EFFECT_PITCH_SHIFT : public PARAMETERS<EFFECT_PITCH_SHIFT, EFFECT_BASE> {
  private:
   void set_shift(float shift);
   void compute_target_rate();
+  void prepare_channels();
 
   float shift_ = 100;  // percent
   /// What the buffer is resampled to; 0 while none is bound.
   int target_rate_ = 0;
+  /// Keeps the resampler's state: the chain's buffer may pass several pitch shifters.
+  SAMPLE_BUFFER resampled_;
 };
 
 /// Keeps a copy of each buffer that passes, for controllers.

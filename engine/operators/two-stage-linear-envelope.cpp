@@ -15,7 +15,6 @@ std::span<const PARAMETER<TWO_STAGE_LINEAR_ENVELOPE>> TWO_STAGE_LINEAR_ENVELOPE:
 void TWO_STAGE_LINEAR_ENVELOPE::restart() {
   set_length_in_seconds(first_stage_ + second_stage_);
   set_position_in_samples(0);
-  value_ = 0;
 }
 
 void TWO_STAGE_LINEAR_ENVELOPE::init() {
@@ -27,6 +26,6 @@ void TWO_STAGE_LINEAR_ENVELOPE::init() {
 
 double TWO_STAGE_LINEAR_ENVELOPE::value() {
   const double rise = position_in_seconds() - first_stage_;
-  if (rise > 0) value_ = rise < second_stage_ ? rise / second_stage_ : 1;
-  return value_;
+  if (rise <= 0) return 0;
+  return rise < second_stage_ ? rise / second_stage_ : 1;
 }

@@ -17,5 +17,4 @@ class TWO_STAGE_LINEAR_ENVELOPE : public PARAMETERS<TWO_STAGE_LINEAR_ENVELOPE, C
   void restart();
 
   float first_stage_ = 0, second_stage_ = 0;  // seconds
-  double value_ = 0;
 };

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "operators/audiofx.h"
+
 std::span<const PARAMETER<VOLUME_ANALYZE_CONTROLLER>> VOLUME_ANALYZE_CONTROLLER::parameters() {
   using E = VOLUME_ANALYZE_CONTROLLER;
   static constexpr PARAMETER<E> table[] = {
@@ -25,10 +27,9 @@ double VOLUME_ANALYZE_CONTROLLER::value() {
   if (count == 0) return 0;
   double sum = 0;
   for (int channel = 0; channel < stamp_.number_of_channels(); ++channel) {
-    const float* samples = stamp_.buffer[channel].get();
-    for (int n = 0; n < stamp_.length_in_samples(); ++n)
-      sum +=
-          rms_toggle_ != 0 ? static_cast<double>(samples[n]) * samples[n] : std::fabs(samples[n]);
+    const std::span<const float> samples(stamp_.buffer[channel].get(), stamp_.length_in_samples());
+    sum += rms_toggle_ != 0 ? sum_samples(samples, [](double sample) { return sample * sample; })
+                            : sum_samples(samples, [](double sample) { return std::fabs(sample); });
   }
   return rms_toggle_ != 0 ? std::sqrt(sum / count) : sum / count;
 }

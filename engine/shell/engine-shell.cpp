@@ -1,6 +1,7 @@
 // Runs interactive commands from standard input, one a line, and prints what each of them has left:
 // its type, a blank and the value. Options are those of a session.
 #include <clocale>
+#include <csignal>
 #include <iostream>
 
 #include "base/command-line-args.h"
@@ -10,6 +11,7 @@
 
 int main(int argc, char** argv) {
   std::setlocale(LC_ALL, "");
+  std::signal(SIGPIPE, SIG_IGN);  // An encoder that fails must not end the engine.
   try {
     VMR_SESSION session(COMMAND_LINE_ARGS(argc, argv));
     VMR_CONTROL control(&session);

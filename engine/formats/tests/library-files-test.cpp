@@ -72,6 +72,7 @@ TEST_F(LibraryFiles, LibsndfileWritesTheKindThatTheNameTells) {
       {"a.au", FORMAT::sfmt_f32_be, SF_FORMAT_AU | SF_FORMAT_FLOAT},
       {"a.w64", FORMAT::sfmt_s32_le, SF_FORMAT_W64 | SF_FORMAT_PCM_32},
       {"a.paf", FORMAT::sfmt_s16_be, SF_FORMAT_PAF | SF_FORMAT_PCM_16},
+      {"b.paf", FORMAT::sfmt_s24_be, SF_FORMAT_PAF | SF_FORMAT_PCM_24},
       {"a.nist", FORMAT::sfmt_s16_le, SF_FORMAT_NIST | SF_FORMAT_PCM_16},
       {"a.voc", FORMAT::sfmt_s16_le, SF_FORMAT_VOC | SF_FORMAT_PCM_16},
       {"mono.iff", FORMAT::sfmt_s16_le, SF_FORMAT_SVX | SF_FORMAT_PCM_16},

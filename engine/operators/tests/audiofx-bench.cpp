@@ -1,4 +1,6 @@
-// What levels, mixing, gates, measuring and envelopes cost.
+// What levels, mixing, gates, measuring, envelopes and pitch shift cost.
+#include <samplerate.h>
+
 #include <vector>
 
 #include "effect-bench.h"
@@ -132,6 +134,40 @@ void Envelopes() {
           if (now > on) left[n] = right[n] = 0;
         }
       });
+  Row("pulse gate, bpm", "<= 1.5", EFFECT_PULSE_GATE_BPM(),
+      [now = 0, period = Hidden(441), on = Hidden(220)](float* left, float* right) mutable {
+        for (int n = 0; n < kBenchFrames; ++n) {
+          if (++now >= period) now = 0;
+          if (now > on) left[n] = right[n] = 0;
+        }
+      });
+  Row("time gate", "<= 1.5", TIME_CROP_GATE(0, 0),
+      [now = 0, end = Hidden(1 << 30)](float* left, float* right) mutable {
+        for (int n = 0; n < kBenchFrames; ++n)
+          if (++now >= end) left[n] = right[n] = 0;
+      });
+}
+
+/// Two channels through the bare resampler.
+void PitchShift() {
+  SRC_STATE* states[2];
+  int error = 0;
+  for (SRC_STATE*& state : states) state = src_new(SRC_SINC_MEDIUM_QUALITY, 1, &error);
+  std::vector<float> output(2 * kBenchFrames);
+  EFFECT_PITCH_SHIFT shift;
+  shift.set_parameter(1, 120);
+  Row("pitch shift", "<= 1.5", shift, [&](float* left, float* right) {
+    for (int c = 0; c < 2; ++c) {
+      SRC_DATA data = {};
+      data.data_in = c == 0 ? left : right;
+      data.input_frames = kBenchFrames;
+      data.data_out = output.data();
+      data.output_frames = 2 * kBenchFrames;
+      data.src_ratio = 1 / 1.2;
+      src_process(states[c], &data);
+    }
+  });
+  for (SRC_STATE* state : states) src_delete(state);
 }
 
 }  // namespace
@@ -143,4 +179,5 @@ int main() {
   LookAheadCompressor();
   Measuring();
   Envelopes();
+  PitchShift();
 }

@@ -279,6 +279,25 @@ TEST(PitchShift, ChangesTheLength) {
   EXPECT_EQ(chain.effect().output_samples(100), 800);
 }
 
+/// All work on the chain's one buffer.
+TEST(PitchShift, SeveralInAChainDoNotDisturbOneAnother) {
+  SAMPLE_BUFFER buffer(1024, 1);
+  EFFECT_PITCH_SHIFT shifts[2];
+  for (EFFECT_PITCH_SHIFT& shift : shifts) {
+    Prepare(shift, 44100, {80});
+    shift.init(&buffer);
+  }
+  for (int period = 0; period < 40; ++period) {
+    buffer.set_length_in_samples(1024);
+    for (int n = 0; n < 1024; ++n)
+      buffer.buffer[0][n] = std::sin(0.05 * (1024 * period + n)) * (period < 20 ? 0.5 : 0.25);
+    for (EFFECT_PITCH_SHIFT& shift : shifts) shift.process();
+    const auto [low, high] = std::minmax_element(
+        buffer.buffer[0].get(), buffer.buffer[0].get() + buffer.length_in_samples());
+    if (period > 25) EXPECT_NEAR(std::max(-*low, *high), 0.25, 0.001) << period;
+  }
+}
+
 TEST(AudioStamp, IsFoundByItsIdWhileItLives) {
   AUDIO_STAMP_CLIENT client;
   SAMPLE_BUFFER copy(8, 1);

@@ -127,6 +127,9 @@ TEST(ControllerSources, SeekingBackGivesTheEarlierValues) {
   lines.set_samples_per_second(kRate);
   SetParameters(lines, {3, 0, 0, 1, 1, 2, 0});
   lines.init();
+  TWO_STAGE_LINEAR_ENVELOPE late_fade;
+  late_fade.set_samples_per_second(kRate);
+  SetParameters(late_fade, {1, 1});
   for (const int position : {1700, 300}) {
     sine.seek_position_in_samples(position);
     sine.value();

@@ -11,6 +11,7 @@
 #include <random>
 
 #include "client/tests/test_server.h"
+#include "common/time.h"
 
 namespace {
 
@@ -21,6 +22,7 @@ constexpr int VICTIMS = 4;
 struct Shared {
   std::atomic<bool> killing;
   std::atomic<int> kills;
+  std::atomic<int> slowest;  // milliseconds that a process took to die
 };
 
 /// Takes a part of each period and adds silence to what `listener` hears.
@@ -48,7 +50,10 @@ void Kill(Shared* shared) {
     }
     for (auto& victim : victims) {
       usleep(random() % 125'000);
+      const jack_time_t killed = GetMicroSeconds();
       victim->End(SIGKILL);
+      const int took = static_cast<int>(GetMicroSeconds() - killed) / 1000;
+      shared->slowest = std::max<int>(shared->slowest, took);
       shared->kills++;
     }
   }
@@ -124,7 +129,10 @@ int main(int argc, char** argv) {
     heard[killing] += listener.heard - heard_before;
     lost[killing] += listener.lost - lost_before;
   }
-  printf("quiet: %d of %d periods lost\nwhile %d clients were killed: %d of %d periods lost\n",
-         lost[0], heard[0] + lost[0], shared->kills.load(), lost[1], heard[1] + lost[1]);
+  printf(
+      "quiet: %d of %d periods lost\nwhile %d clients were killed: %d of %d periods lost\n"
+      "slowest death: %d ms\n",
+      lost[0], heard[0] + lost[0], shared->kills.load(), lost[1], heard[1] + lost[1],
+      shared->slowest.load());
   return last.PlaysOn() ? 0 : 1;
 }

@@ -7,6 +7,8 @@
 
 #include <filesystem>
 #include <fstream>
+#include <iterator>
+#include <random>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -56,6 +58,10 @@ class Launcher {
   int Stop(int signal) {
     kill(pid_, signal);
     return Wait();
+  }
+  bool HasEnded() const {
+    siginfo_t info = {};
+    return waitid(P_PID, pid_, &info, WEXITED | WNOHANG | WNOWAIT) == 0 && info.si_pid == pid_;
   }
   std::string Output() const {
     std::ostringstream text;
@@ -134,6 +140,27 @@ TEST(Launcher, SaysWhyItCannotStart) {
   }
   for (const std::string& name : FilesLeft()) {
     EXPECT_EQ(name, "jack-shm-registry");
+  }
+}
+
+TEST(Launcher, SurvivesAnyDriverOptions) {
+  const char* const letters[] = {"-p", "-r", "-i", "-o", "-l", "-d", "-?", "--period", "--rate="};
+  const char* const values[] = {"",     "0",    "1",          "2",           "256",
+                                "8192", "-1",   "4294967295", "99999999999", "48000",
+                                "%n",   "null", "\xff",       "192000"};
+  std::mt19937 random(1);
+  for (int i = 0; i < 60; i++) {
+    std::vector<std::string> arguments = {"-m", "-S", "-d", random() % 2 ? "timer" : "alsa"};
+    for (unsigned k = random() % 4; k > 0; k--) {
+      arguments.emplace_back(letters[random() % std::size(letters)]);
+      arguments.emplace_back(values[random() % std::size(values)]);
+    }
+    Launcher launcher(arguments);
+    ASSERT_TRUE(WaitUntil([&] { return Launcher::Serves() || launcher.HasEnded(); }));
+    const bool ended = launcher.HasEnded();
+    const int status = launcher.Stop(SIGTERM);
+    EXPECT_TRUE(status == 0 || (ended && status == 1))
+        << status << ": " << testing::PrintToString(arguments) << launcher.Output();
   }
 }
 
