@@ -69,9 +69,14 @@ void AUDIO_IO_DB_CLIENT::open() {
   xrun_text_ = std::string("(audioio-db-client) WARNING: ") +
                (io_mode() == io_read ? "Underrun in reading from \"" : "Overrun in writing to \"") +
                child()->label() + "\". Trying to recover.\n";
+  renew_ring();
+  AUDIO_IO::open();
+}
+
+void AUDIO_IO_DB_CLIENT::renew_ring() {
+  if (ring_) server_->unregister_client(child());
   server_->register_client(child());
   ring_ = server_->get_client_buffer(child());
-  AUDIO_IO::open();
 }
 
 void AUDIO_IO_DB_CLIENT::close() {

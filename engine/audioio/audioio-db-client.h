@@ -30,6 +30,8 @@ class AUDIO_IO_DB_CLIENT : public AUDIO_IO_PROXY {
   void close() override;
   bool finished() const override { return finished_; }
   void seek_position() override;
+  /// Gets another ring, of the size that the server gives now. An output is complete by then.
+  void renew_ring();
 
   /// How often a ring was empty or full when the engine needed it.
   int xruns() const { return xruns_; }

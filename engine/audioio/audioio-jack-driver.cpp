@@ -21,6 +21,11 @@ void Log(int level, const char* text) { VMR_LOGGER::instance().log_message(level
 
 // The engine's thread.
 
+bool AUDIO_IO_JACK_MANAGER::is_ready() const {
+  return is_open() && !shutdown_request() &&
+         jack_get_buffer_size(client_) == static_cast<jack_nframes_t>(buffersize_rep);
+}
+
 int AUDIO_IO_JACK_MANAGER::exec(VMR_ENGINE* engine, VMR_CHAINSETUP* csetup) {
   Log(VMR_LOGGER::SYSTEM, "driver exec");
   {

@@ -42,6 +42,7 @@ class AUDIO_IO_JACK_MANAGER : public AUDIO_IO_MANAGER, public VMR_ENGINE_DRIVER 
   std::vector<int> get_object_ids() const override;
   void unregister_object(int id) override;
 
+  bool is_ready() const override;
   int exec(VMR_ENGINE* engine, VMR_CHAINSETUP* csetup) override;
   void start() override;
   void stop() override;

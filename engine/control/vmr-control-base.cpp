@@ -6,6 +6,7 @@
 
 #include "base/dbc.h"
 #include "base/hxu_utils.h"
+#include "base/vmr-error.h"
 #include "base/vmr-logger.h"
 #include "base/vmr-resources.h"
 #include "setup/vmr-chainsetup.h"
@@ -36,6 +37,12 @@ void VMR_CONTROL_BASE::launch_engine_thread(bool batch) {
   if (!require_connected()) return;
 
   VMR_CHAINSETUP* csetup = session_repp->connected_chainsetup();
+  try {
+    csetup->renew_devices();
+  } catch (const VMR_ERROR& error) {
+    fail_to_start(error.message());
+    return;
+  }
   if (const size_t chain = csetup->first_selected_chain(); chain < csetup->chains.size())
     csetup->active_chain_index_rep = static_cast<int>(chain);
   engine_repp = std::make_unique<VMR_ENGINE>(csetup);
@@ -58,7 +65,7 @@ void* VMR_CONTROL_BASE::engine_thread_main(void* control) {
   return nullptr;
 }
 
-void VMR_CONTROL_BASE::fail_to_start(const char* message) {
+void VMR_CONTROL_BASE::fail_to_start(const std::string& message) {
   Log(VMR_LOGGER::INFO, message);
   set_last_error(message);
 }
@@ -78,12 +85,12 @@ void VMR_CONTROL_BASE::start() {
   if (is_engine_started())
     engine_repp->post_command(VMR_ENGINE::engine_cmd_start, 0);
   else
-    fail_to_start("Can't start processing: couldn't start engine.");
+    Log(VMR_LOGGER::INFO, "Can't start processing: couldn't start engine.");
 }
 
 void VMR_CONTROL_BASE::stop() {
   DBC_REQUIRE(is_engine_started(), "is_engine_started() == true");
-  DBC_REQUIRE(is_running(), "is_running() == true");
+  DBC_REQUIRE(is_engine_busy(), "is_running() == true");  // a start may still be on its way
   Log(VMR_LOGGER::SUBSYSTEM, "Controller/Processing stopped");
   if (engine_repp) engine_repp->post_command(VMR_ENGINE::engine_cmd_stop, 0);
 }
@@ -115,7 +122,7 @@ void VMR_CONTROL_BASE::run(bool batch) {
     if (started->batch_mode() && started->status() != VMR_ENGINE::engine_status_stopped)
       halt_engine();
   } else {
-    fail_to_start("Can't start processing: couldn't start the engine. (2)");
+    Log(VMR_LOGGER::INFO, "Can't start processing: couldn't start the engine. (2)");
   }
   Log(VMR_LOGGER::SUBSYSTEM, "Controller/Batch processing finished");
 }

@@ -113,7 +113,7 @@ class VMR_CONTROL_BASE {
  private:
   void launch_engine_thread(bool batch);
   static void* engine_thread_main(void* control);
-  void fail_to_start(const char* message);
+  void fail_to_start(const std::string& message);
 
   /// One that has ended by itself stays until the next one is needed.
   std::unique_ptr<VMR_ENGINE> engine_repp;

@@ -111,10 +111,12 @@ SF_INFO SNDFILE_INTERFACE::info_for(const std::string& ending) const {
   SF_INFO info = {};
   info.samplerate = samples_per_second();
   info.channels = channels();
-  const int format = ContainerFor(ending) | SubtypeFor(*this);
+  const int container = ContainerFor(ending), format = container | SubtypeFor(*this);
   info.format = format | (sample_endianness() == se_big ? SF_ENDIAN_BIG : SF_ENDIAN_LITTLE);
-  // Some kinds of files have only one byte order.
-  if (!sf_format_check(&info)) info.format = format;
+  // Some kinds of files have only one byte order. Others may have both, but few programs read them
+  // in the unusual one.
+  const bool has_usual = container == SF_FORMAT_AU || (container == SF_FORMAT_AIFF && bits() > 16);
+  if (has_usual || !sf_format_check(&info)) info.format = format;
   return info;
 }
 

@@ -190,6 +190,7 @@ void VMR_CHAINSETUP::enable_audio_object(AUDIO_IO* aobj) {
 void VMR_CHAINSETUP::register_audio_object_to_manager(AUDIO_IO* aio) {
   if (AUDIO_IO_MANAGER* manager = get_manager_for_type(aio)) {
     manager->register_object(aio);
+    register_engine_driver(manager);
     return;
   }
   std::unique_ptr<AUDIO_IO_MANAGER> made = aio->create_object_manager();
@@ -209,6 +210,9 @@ void VMR_CHAINSETUP::unregister_audio_object_from_manager(AUDIO_IO* aio) {
   Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Unregistering object '" << aio->name()
                                            << "' from manager '" << manager->name() << "'.");
   manager->unregister_object(manager->get_object_id(aio));
+  if (manager->get_object_ids().empty() &&
+      engine_driver_repp == dynamic_cast<VMR_ENGINE_DRIVER*>(manager))
+    engine_driver_repp = nullptr;  // it would wait for periods that never come
 }
 
 AUDIO_IO_MANAGER* VMR_CHAINSETUP::get_manager_for_type(AUDIO_IO* aio) const {

@@ -9,6 +9,7 @@
 #include "audioio/midiio.h"
 #include "base/vmr-error.h"
 #include "setup/vmr-chainsetup-impl.h"
+#include "setup/vmr-engine-driver.h"
 
 namespace {
 
@@ -162,6 +163,46 @@ void VMR_CHAINSETUP::disable() {
   Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Closing chainsetup \"" << name() << "\"");
   close_objects();
   is_enabled_rep = false;
+}
+
+/// All but the files that are being written: those would begin anew.
+std::vector<AUDIO_IO*> VMR_CHAINSETUP::renewable_objects() const {
+  std::vector<AUDIO_IO*> objects = inputs;
+  std::copy_if(outputs.begin(), outputs.end(), std::back_inserter(objects),
+               AUDIO_IO_DEVICE::is_realtime_object);
+  return objects;
+}
+
+void VMR_CHAINSETUP::close_renewable_objects() {
+  for (AUDIO_IO* object : renewable_objects())
+    if (object->is_open()) object->close();
+}
+
+void VMR_CHAINSETUP::renew_devices() {
+  if (!engine_driver_repp || engine_driver_repp->is_ready()) return;
+  Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Opening the realtime objects again.");
+  if (number_of_non_realtime_outputs() == 0) {  // then even another sample rate will do
+    disable();
+    enable();
+    return;
+  }
+  close_renewable_objects();
+  try {
+    if (const int size = probe_jack_buffersize(); size != -1) set_buffersize(size);
+    switch_to_direct_or_db_mode();
+    for (const auto& client : impl_repp->db_clients)
+      if (client->is_open()) client->renew_ring();
+    for (AUDIO_IO* object : renewable_objects()) {
+      enable_audio_object(object);
+      check_object_samplerate(object, samples_per_second());
+    }
+  } catch (const AUDIO_IO::SETUP_ERROR& error) {
+    close_renewable_objects();
+    throw Error(STRING_BUILDER() << "Enabling chainsetup: " << error.message());
+  } catch (...) {
+    close_renewable_objects();
+    throw;
+  }
 }
 
 void VMR_CHAINSETUP::close_objects() {

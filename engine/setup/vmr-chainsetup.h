@@ -186,6 +186,9 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   /// Opens everything. Throws VMR_ERROR; what was opened by then stays so until the next try.
   void enable();
   void disable();
+  /// For a new run: opens the real-time objects again when they have lost the audio server or it has
+  /// changed. Files that are being written stay open. Throws VMR_ERROR, and can be tried again.
+  void renew_devices();
   bool is_enabled() const { return is_enabled_rep; }
   /// An engine is running it.
   bool is_locked() const { return is_locked_rep; }
@@ -259,6 +262,8 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
 
   void enable_objects();
   void close_objects();
+  std::vector<AUDIO_IO*> renewable_objects() const;
+  void close_renewable_objects();
   void change_common_samplerate(int rate);
   static void check_object_samplerate(const AUDIO_IO* obj, int srate);
   void enable_audio_object(AUDIO_IO* aobj);

@@ -8,6 +8,8 @@ class VMR_ENGINE_DRIVER {
  public:
   virtual ~VMR_ENGINE_DRIVER() = default;
 
+  /// False when it has lost what paces it, or when that has changed: exec() would fail.
+  virtual bool is_ready() const { return true; }
   /// Keeps control until exit(), or until a batch run has finished or failed. Meanwhile it calls
   /// VMR_ENGINE::check_command_queue() regularly and, while the engine runs, once a period
   /// engine_iteration() and then check_stop_conditions(). A negative answer reports a failure.

@@ -1,5 +1,6 @@
 #include "common/client.h"
 
+#include <unistd.h>
 #include <xmmintrin.h>
 
 #include <algorithm>
@@ -129,6 +130,7 @@ int JackClient::StartThread() {
   if (control->fMemoryLock) {
     JackGlobals::fInstance->MakeMemoryLocker()->LockJackMemory();
   }
+  fThreadRuns.acquire();  // nobody shall wait for it in its first cycle
   return 0;
 }
 
@@ -148,6 +150,8 @@ void JackClient::WakeUp() { fSynchroTable[GetRefNum()]->Signal(); }
 
 bool JackClient::Init() {
   real_time_client = this;
+  GetClientControl()->fThread = gettid();
+  fThreadRuns.release();
   _mm_setcsr(_mm_getcsr() | 0x8040);  // Denormals count as zero: they would cost too much time.
   CallInitCallback();
   return true;

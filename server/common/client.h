@@ -6,6 +6,7 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <semaphore>
 
 #include "common/channels.h"
 #include "common/client_interface.h"
@@ -145,6 +146,7 @@ class JackClient : public JackClientInterface, public JackRunnableInterface {
   std::atomic<void*> fSyncArg = nullptr;
   int fConditionnal = 0;  // of a timebase request made before activation
 
+  std::binary_semaphore fThreadRuns{0};  // once for each start
   std::mutex fThreadLock;  // one caller at a time for fThread; the thread itself never takes it
   std::unique_ptr<JackThread> fThread;
   std::atomic<bool> fLeaving = false;  // the real-time thread shall end

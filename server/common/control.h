@@ -53,4 +53,5 @@ struct JackClientControl : JackShmMem {
   Shared<int32_t> fRefNum;
   Shared<bool> fZombie{false};  // the server has given up on it
   Shared<bool> fActive{false};  // it takes part in the cycle
+  Shared<int32_t> fThread{0};   // the kernel's number for its real-time thread
 };

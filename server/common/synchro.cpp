@@ -160,6 +160,11 @@ bool JackFifo::TimedWait(long usecs) {
   return false;
 }
 
+bool JackFifo::IsSignaled(long usecs) {
+  const timespec time = {usecs / 1'000'000, usecs % 1'000'000 * 1000};
+  return ppoll(&fPoll, 1, &time, nullptr) > 0;
+}
+
 // --- JackPosixSemaphore ---
 
 JackPosixSemaphore::~JackPosixSemaphore() { Disconnect(); }

@@ -21,6 +21,8 @@ class JackSynchro {
   /// Waits for at least one signal and takes all that are there.
   virtual bool Wait() { return true; }
   virtual bool TimedWait(long /*usecs*/) { return true; }
+  /// Whether there is a signal within that time. It stays for the next wait.
+  virtual bool IsSignaled(long /*usecs*/) { return true; }
   /// Forgets signals that nobody has waited for. The drivers need it: a wake-up that came after
   /// their time-out must not count for the next cycle.
   virtual void Discard() {}
@@ -54,6 +56,7 @@ class JackFifo : public JackSynchro {
   bool SignalAll() override;
   bool Wait() override;
   bool TimedWait(long usecs) override;
+  bool IsSignaled(long usecs) override;
   void Discard() override;
 
   bool Allocate(const char* name, int value) override;

@@ -1,5 +1,6 @@
 #include "core/driver.h"
 
+#include <algorithm>
 #include <cassert>
 #include <cstdio>
 #include <cstring>
@@ -108,6 +109,13 @@ int JackDriver::StartGraph() {
 }
 
 int JackDriver::WaitForGraph(long usecs) {
+  const long period = std::max<long>(fEngineControl->fPeriodUsecs, 800);
+  long part = period / 2;  // most periods are done by then
+  while (usecs > part && !fSynchroTable[fClientControl->fRefNum]->IsSignaled(part)) {
+    fEngine->LookForDeadClients();
+    usecs -= part;
+    part = period / 8;
+  }
   return fGraphManager->SuspendRefNum(fClientControl.get(), fSynchroTable, usecs);
 }
 

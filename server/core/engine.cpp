@@ -411,6 +411,7 @@ bool JackEngine::Process(jack_time_t callbackUsecs) {
   if (!fGraphManager->IsFinishedGraph()) {
     JackLog("Process: graph not finished!\n");
     fStandIn.NoteLate();
+    fStandIn.LookForDead();
     const jack_time_t last = fLastSwitchUsecs;
     const long delta = static_cast<long>(callbackUsecs - last);
     next = callbackUsecs > last + fEngineControl->fTimeOutUsecs;

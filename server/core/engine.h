@@ -70,6 +70,8 @@ class JackEngine {
   /// One period. False while the graph of an earlier period is still waited for: then the clients
   /// are not to be started.
   bool Process(jack_time_t callbackUsecs);
+  /// For the driver's thread, while it waits for the clients.
+  void LookForDeadClients() { fStandIn.LookForDead(); }
   /// After the device lost sound; tells the clients by way of the request thread.
   void NotifyXRun(jack_time_t callbackUsecs);
 

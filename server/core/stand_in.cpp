@@ -1,10 +1,13 @@
 #include "core/stand_in.h"
 
 #include <poll.h>
+#include <signal.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/syscall.h>
 #include <unistd.h>
+
+#include <cerrno>
 
 #include "common/time.h"
 
@@ -55,6 +58,7 @@ void StandIn::Watch(int refnum, JackClientControl* control, int process) {
   if (process == 0) {
     return;
   }
+  client.id = process;
   client.process = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
   if (client.process >= 0) {
     AddEvent(fEvents, client.process, refnum);
@@ -107,6 +111,16 @@ void StandIn::TakeOverLate() {
   }
 }
 
+void StandIn::LookForDead() {
+  fLook = true;
+  WakeUp();
+}
+
+bool StandIn::HasLostItsThread(const Client& client) {
+  const int thread = client.process >= 0 ? int{client.control->fThread} : 0;
+  return thread != 0 && tgkill(client.id, thread, 0) < 0 && errno == ESRCH;
+}
+
 bool StandIn::Execute() {
   const bool busy = PlayAll();
   if (busy) {
@@ -133,9 +147,11 @@ void StandIn::Hear(int event) {
   eventfd_t value;
   eventfd_read(fWake, &value);
   const uint64_t late = fLate.exchange(0);
+  const bool look = fLook.exchange(false);
   for (int i = 0; i < CLIENT_NUM; i++) {
-    if ((late >> i & 1) != 0 && fClients[i].control) {
-      fClients[i].late = GetMicroSeconds();
+    Client& client = fClients[i];
+    if (client.control && ((late >> i & 1) != 0 || (look && HasLostItsThread(client)))) {
+      client.late = GetMicroSeconds();
     }
   }
 }

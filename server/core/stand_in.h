@@ -35,10 +35,14 @@ class StandIn : public JackRunnableInterface {
   void NoteLate();
   /// For the driver's thread, before it gives up the period: takes over from them.
   void TakeOverLate();
+  /// For the driver's thread, while a period takes long: takes over from clients whose real-time
+  /// thread has been killed. On a busy machine their processes end much later.
+  void LookForDead();
 
  private:
   struct Client {
     JackClientControl* control = nullptr;
+    int id = 0;        // of its process
     int process = -1;  // a descriptor that becomes readable at its end
     bool dead = false;
     jack_time_t late = 0;  // since when; 0: it is in time
@@ -47,6 +51,7 @@ class StandIn : public JackRunnableInterface {
   bool Execute() override;
   void WakeUp() override;
   void Hear(int event);
+  static bool HasLostItsThread(const Client& client);
   /// Answers whether anybody is absent.
   bool PlayAll();
   void Play(int refnum);
@@ -57,7 +62,8 @@ class StandIn : public JackRunnableInterface {
   const int fEvents;  // epoll: fWake, and the processes with their refnums
   const int fWake;
   std::atomic<uint64_t> fLate = 0;  // refnums, from the driver's thread
-  uint64_t fAwaited = 0;            // the same, the driver's thread's own
-  std::mutex fLock;                 // guards fClients
+  std::atomic<bool> fLook = false;
+  uint64_t fAwaited = 0;  // the same, the driver's thread's own
+  std::mutex fLock;       // guards fClients
   Client fClients[CLIENT_NUM];
 };

@@ -344,7 +344,9 @@ TEST_F(InstalledCoders, FilesOfOtherRatesAndChannelsSoundTheSame) {
     const SOUND sound = Read(*object);
     EXPECT_NEAR(LoudLength(sound[1]), object->samples_per_second(), 1500) << name;
     EXPECT_NEAR(Frequency(sound[1], object->samples_per_second()), 441, 1) << name;
-    EXPECT_NEAR(*std::max_element(sound[1].begin(), sound[1].end()), 0.125, 0.01) << name;
+    double power = 0;
+    for (const float sample : sound[1]) power += sample * sample;
+    EXPECT_NEAR(std::sqrt(power / object->samples_per_second()), 0.125 / M_SQRT2, 0.01) << name;
   };
   test(Make<MP3FILE>("", kRead), directory_.path("a.mp3"));
   test(Make<OGG_VORBIS_INTERFACE>("", kRead), directory_.path("a.ogg"));

@@ -13,6 +13,7 @@ namespace {
 
 using FORMAT = VMR_AUDIO_FORMAT;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 constexpr int kRead = AUDIO_IO::io_read, kWrite = AUDIO_IO::io_write,
               kUpdate = AUDIO_IO::io_readwrite;
@@ -69,10 +70,9 @@ TEST_F(LibraryFiles, LibsndfileWritesTheKindThatTheNameTells) {
       {"a.aiff", FORMAT::sfmt_s16_le, SF_FORMAT_AIFF | SF_FORMAT_PCM_16},
       {"a.AIF", FORMAT::sfmt_f32_le, SF_FORMAT_AIFF | SF_FORMAT_FLOAT},
       {"a.aifc", FORMAT::sfmt_s24_be, SF_FORMAT_AIFF | SF_FORMAT_PCM_24},
-      {"a.au", FORMAT::sfmt_f32_be, SF_FORMAT_AU | SF_FORMAT_FLOAT},
+      {"a.au", FORMAT::sfmt_f32_le, SF_FORMAT_AU | SF_FORMAT_FLOAT},
       {"a.w64", FORMAT::sfmt_s32_le, SF_FORMAT_W64 | SF_FORMAT_PCM_32},
       {"a.paf", FORMAT::sfmt_s16_be, SF_FORMAT_PAF | SF_FORMAT_PCM_16},
-      {"b.paf", FORMAT::sfmt_s24_be, SF_FORMAT_PAF | SF_FORMAT_PCM_24},
       {"a.nist", FORMAT::sfmt_s16_le, SF_FORMAT_NIST | SF_FORMAT_PCM_16},
       {"a.voc", FORMAT::sfmt_s16_le, SF_FORMAT_VOC | SF_FORMAT_PCM_16},
       {"mono.iff", FORMAT::sfmt_s16_le, SF_FORMAT_SVX | SF_FORMAT_PCM_16},
@@ -90,6 +90,9 @@ TEST_F(LibraryFiles, LibsndfileWritesTheKindThatTheNameTells) {
       EXPECT_TRUE(c.kind == 0 || Kind() == c.kind) << c.name;
     }
   }
+  // Other programs know these only in the usual byte order.
+  EXPECT_EQ(house::Run("soxi " + directory_.path("*.aifc")).status, 0);
+  EXPECT_THAT(house::Run("cat " + directory_.path("*.au")).output, StartsWith(".snd"));
   // The third parameter wins.
   path_ = directory_.path("take.aiff");
   const auto writer = Make<SNDFILE_INTERFACE>(path_, kWrite);
@@ -97,6 +100,14 @@ TEST_F(LibraryFiles, LibsndfileWritesTheKindThatTheNameTells) {
   writer->open();
   writer->close();
   EXPECT_EQ(Kind(), SF_FORMAT_VOC | SF_FORMAT_PCM_16);
+
+  // In this kind the library can't seek while it writes, not even to where it is.
+  path_ = directory_.path("b.paf");
+  const auto paf = Make<SNDFILE_INTERFACE>(path_, kUpdate, {2, 44100, FORMAT::sfmt_s24_be, true});
+  paf->open();
+  paf->seek_position_in_samples(0);
+  Write(*paf, Ramp(2, 100));
+  EXPECT_FALSE(paf->finished());
 }
 
 TEST_F(LibraryFiles, LibaudiofileWritesTheKindThatTheNameTells) {

@@ -148,13 +148,21 @@ void Envelopes() {
       });
 }
 
-/// Two channels through the bare resampler.
+/// Gets a buffer of the usual length each time.
+class SHIFT_OF_ONE_PERIOD : public EFFECT_PITCH_SHIFT {
+ public:
+  void process() override {
+    sbuf_repp->set_length_in_samples(kBenchFrames);
+    EFFECT_PITCH_SHIFT::process();
+  }
+};
+
 void PitchShift() {
   SRC_STATE* states[2];
   int error = 0;
   for (SRC_STATE*& state : states) state = src_new(SRC_SINC_MEDIUM_QUALITY, 1, &error);
   std::vector<float> output(2 * kBenchFrames);
-  EFFECT_PITCH_SHIFT shift;
+  SHIFT_OF_ONE_PERIOD shift;
   shift.set_parameter(1, 120);
   Row("pitch shift", "<= 1.5", shift, [&](float* left, float* right) {
     for (int c = 0; c < 2; ++c) {

@@ -294,7 +294,8 @@ TEST(PitchShift, SeveralInAChainDoNotDisturbOneAnother) {
     for (EFFECT_PITCH_SHIFT& shift : shifts) shift.process();
     const auto [low, high] = std::minmax_element(
         buffer.buffer[0].get(), buffer.buffer[0].get() + buffer.length_in_samples());
-    if (period > 25) EXPECT_NEAR(std::max(-*low, *high), 0.25, 0.001) << period;
+    if (period <= 25) continue;
+    EXPECT_NEAR(std::max(-*low, *high), 0.25, 0.001) << period;
   }
 }
 

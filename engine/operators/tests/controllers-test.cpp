@@ -136,6 +136,8 @@ TEST(ControllerSources, SeekingBackGivesTheEarlierValues) {
     EXPECT_NEAR(sine.value(), Sine(position / 1000.0), 1e-9);
     lines.seek_position_in_samples(position);
     EXPECT_NEAR(lines.value(), 0.3, 1e-6);
+    late_fade.seek_position_in_samples(position);
+    EXPECT_NEAR(late_fade.value(), std::max(position / 1000.0 - 1, 0.0), 1e-6);
   }
 }
 

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int kSeconds = 600;
+constexpr int kSeconds = 1200;
 
 /// User and system time of a command, in seconds.
 double CpuTime(const std::string& command) {

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/syscall.h>
 
 #include <algorithm>
 #include <array>
@@ -69,6 +70,24 @@ TEST(DeadClients, CostTheOthersNoPeriod) {
   Player newcomer("third");
   EXPECT_TRUE(newcomer.Activate());
   EXPECT_TRUE(newcomer.PlaysOn());
+}
+
+// On a busy machine a killed process takes longer to end than a period.
+TEST(DeadClients, MayHaveAProcessThatStillEnds) {
+  TestServer server(256, MINUTE);
+  const Process dying([] {
+    int periods = 0;
+    Player player("dying", [&](auto...) {
+      if (++periods == 50) syscall(SYS_exit, 0);  // this thread alone
+      return 0;
+    });
+    player.Activate();
+    for (;;) pause();
+  });
+  Player survivor("survivor");
+  ASSERT_TRUE(survivor.Activate());
+  ASSERT_TRUE(WaitFor([&] { return survivor.Connect("dying:out", "survivor:in"); }));
+  EXPECT_TRUE(survivor.PlaysOn(100));
 }
 
 TEST(DeadClients, MayOnlyHaveBeenStopped) {

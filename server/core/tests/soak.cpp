@@ -1,7 +1,7 @@
 // Kills clients at random for a given time, half a minute by default, and prints how many periods
 // those lost that were left alone. Some are lost to the machine's own scheduling: these are counted
 // in the phases in which nobody is killed.
-//   testing/private-space build/tests/soak [SECONDS]
+//   HOUSE_BUILD=build testing/private-space build/tests/soak [SECONDS]
 
 #include <sys/mman.h>
 
@@ -62,16 +62,14 @@ void Kill(Shared* shared) {
 /// Counts what is missing from the numbers that the source plays, one for each period.
 class Listener {
  public:
-  int Hear(float number, jack_nframes_t time) {
-    const int now = static_cast<int>(number);
-    if (last_ > 0) {
-      const int late = static_cast<int>(time - time_) / FRAMES - 1;
-      lost += std::clamp(std::max(std::abs(now - last_ - 1), late), 0, 1000);
-    }
+  /// A number of 0 is silence: somebody was too late.
+  void Hear(int number, jack_nframes_t time) {
+    const int skipped = number > 0 ? number - last_ - 1 : 1;
+    const int missed = static_cast<int>(time - time_) / FRAMES - 1;
+    lost += std::max(std::abs(skipped), missed);
     heard++;
-    last_ = now;
+    last_ = number > 0 ? number : last_ + 1;
     time_ = time;
-    return 0;
   }
   std::atomic<int> heard = 0, lost = 0;
 
@@ -109,7 +107,8 @@ int main(int argc, char** argv) {
   Listener listener;
   jack_client_t* client = nullptr;
   Player last("last", [&](const float* in, auto, auto) {
-    return listener.Hear(in[0], jack_last_frame_time(client));
+    listener.Hear(static_cast<int>(in[0]), jack_last_frame_time(client));
+    return 0;
   });
   client = last;
   last.Activate();
