@@ -1,5 +1,6 @@
 #include "qzchainoperatorinput.h"
 
+#include <QTabBar>
 #include <QTabWidget>
 #include <QVBoxLayout>
 
@@ -24,8 +25,13 @@ QZChainOperatorInput::QZChainOperatorInput(QWidget* parent, const char* name)
   configuration_ = new QZOperatorConfiguration(&placeholder_, this, "qzopconf");
   connect(configuration_, &QZOperatorConfiguration::parameters_changed, this,
           &QZChainOperatorInput::parameter_change_event);
-  connect(map_tabs_, &QTabWidget::currentChanged, this,
-          &QZChainOperatorInput::operator_change_event);
+  connect(map_tabs_, &QTabWidget::currentChanged, this, [this] {
+    map_tabs_->currentWidget()->setFocus();
+    operator_change_event();
+  });
+  // The arrow keys choose an effect, from the start.
+  map_tabs_->tabBar()->setFocusPolicy(Qt::NoFocus);
+  map_tabs_->currentWidget()->setFocus();
 
   auto* layout = new QVBoxLayout(this);
   layout->setContentsMargins(0, 0, 0, 0);

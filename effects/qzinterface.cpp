@@ -83,15 +83,18 @@ void QZInterface::start_processing(bool launch) {
   const bool restart = needs_setup_ || !control_.is_connected();
   if (control_.is_engine_busy()) control_.stop_on_condition();
   // The chain can't be touched while the engine may use it.
-  if (control_.is_engine_busy()) return report_failed_start();
+  if (control_.is_engine_busy()) return report_failed_start("The engine does not stop.");
 
+  control_.clear_last_values();
   if (restart) setup_chainsetup();
+  const std::string setup_error = control_.last_error();
   control_.select_chainsetup(kSetup);
   control_.select_chain(kSetup);
   control_.clear_chains();
   fill_chain();
   if (restart) control_.connect_chainsetup();
-  if (!control_.is_connected() || control_.is_engine_busy()) return report_failed_start();
+  if (!control_.is_connected() || control_.is_engine_busy())
+    return report_failed_start(setup_error.empty() ? control_.last_error() : setup_error);
 
   if (launch) control_.command("engine-launch");
   if (!launch || control_.last_value_type() == "e") control_.command("start");
@@ -106,11 +109,11 @@ void QZInterface::fill_chain() {
   control_.add_chain_operator(std::make_unique<QZAudioTrap>(vu_meter_));
 }
 
-void QZInterface::report_failed_start() {
+void QZInterface::report_failed_start(const std::string& reason) {
   needs_setup_ = true;
   QMessageBox box(QMessageBox::Information, "stompra", "Unable to start processing!",
                   QMessageBox::Ok, this);
-  box.setInformativeText(QString::fromStdString(control_.last_error()).trimmed());
+  box.setInformativeText(QString::fromStdString(reason).trimmed());
   box.exec();
 }
 

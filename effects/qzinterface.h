@@ -65,7 +65,7 @@ class QZInterface : public QWidget {
   void init_shortcuts();
 
   void fill_chain();
-  void report_failed_start();
+  void report_failed_start(const std::string& reason);
   /// Asks for a file and answers an engine's argument; empty when the user changed their mind.
   QString browse(const char* caption, bool is_existing);
   void fit_to_desktop();

@@ -60,6 +60,8 @@ QZOperatorConfiguration::QZOperatorConfiguration(OPERATOR* shown, QWidget* paren
   auto* layout = new QVBoxLayout(this);
   layout->setContentsMargins(0, 0, 0, 0);
   layout->addWidget(group);
+
+  add_row();  // here, so that the keyboard reaches it before what comes below
   change_operator(shown);
 }
 
@@ -103,6 +105,7 @@ void QZOperatorConfiguration::add_row() {
   row.value = add_field(1, "value", "Value");
   row.slider = new QSlider(Qt::Horizontal, parent);
   row.slider->setMinimumWidth(100);
+  row.slider->installEventFilter(this);
   add(row.slider, 2, "slider");
   row.lower = add_field(3, "lower", "Where the slider begins");
   row.upper = add_field(4, "upper", "Where the slider ends");
@@ -115,6 +118,14 @@ void QZOperatorConfiguration::add_row() {
   for (QLineEdit* field : {row.lower, row.upper})
     connect(field, &QLineEdit::returnPressed, this, &QZOperatorConfiguration::range_change_event);
   connect(row.slider, &QSlider::valueChanged, this, &QZOperatorConfiguration::slider_change_event);
+
+  // The keyboard reaches the rows one after the other.
+  QWidget* previous = rows_.empty() ? nullptr : rows_.back().upper;
+  for (QWidget* next :
+       std::initializer_list<QWidget*>{row.value, row.slider, row.lower, row.upper}) {
+    if (previous) setTabOrder(previous, next);
+    previous = next;
+  }
   rows_.push_back(std::move(row));
 }
 
@@ -123,7 +134,7 @@ void QZOperatorConfiguration::fill_row(ROW& row, int param, const std::string& n
   const QString title = (number + QString::fromStdString(name)).leftJustified(12);
   row.name->setText(title);
   // Long names take two lines.
-  row.name->setMinimumWidth(std::min(row.name->fontMetrics().horizontalAdvance(title) + 10, 160));
+  row.name->setMinimumWidth(std::min(row.name->fontMetrics().horizontalAdvance(title) + 12, 200));
   row.value->setText(Text(operator_->get_parameter(param)));
 
   OPERATOR::PARAMETER_INFO& info = row.info = {};
@@ -188,7 +199,12 @@ void QZOperatorConfiguration::slider_change_event(int /*position*/) {
   if (is_changed) Q_EMIT parameters_changed();
 }
 
-bool QZOperatorConfiguration::eventFilter(QObject* /*watched*/, QEvent* event) {
+bool QZOperatorConfiguration::eventFilter(QObject* watched, QEvent* event) {
+  // Who scrolls through the rows must not change the sliders on the way.
+  if (event->type() == QEvent::Wheel && !static_cast<QWidget*>(watched)->hasFocus()) {
+    event->ignore();
+    return true;
+  }
   if (event->type() == QEvent::FocusOut) {
     Q_EMIT parameters_changed();
     range_change_event();

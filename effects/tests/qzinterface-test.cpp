@@ -82,11 +82,13 @@ TEST_F(Window, SaysWhyItCannotStart) {
     }
   });
   timer.start(10);
-  window_.set_input_name(QString::fromStdString(folder_ / "missing.wav"));
   window_.set_output_name("null");
-  Press("Start");
-  EXPECT_EQ(text, "Unable to start processing!");
-  EXPECT_THAT(reason, HasSubstr("missing.wav"));
+  for (const char* name : {"missing.wav", "unknown.kind"}) {
+    window_.set_input_name(QString::fromStdString(folder_ / name));
+    Press("Start");
+    EXPECT_EQ(text, "Unable to start processing!");
+    EXPECT_THAT(reason, HasSubstr(name));
+  }
 
   // The next start takes the new name.
   text.clear();

@@ -16,6 +16,7 @@ constexpr char kDesk[] = R"sh(
     trap 'kill $xvfb' EXIT
     until [ -s display ]; do sleep 0.01; done
     export DISPLAY=:$(cat display) HOME=$PWD XDG_RUNTIME_DIR=$PWD DBUS_SESSION_BUS_ADDRESS=none:
+    export ASAN_OPTIONS=verify_asan_link_order=0  # the sound card's library is loaded before
     wait_a_moment() { kill -0 $stompra && sleep 0.01 || exit 1; }
     open() {
       stompra "$@" &
@@ -28,9 +29,9 @@ constexpr char kDesk[] = R"sh(
     close() { xdotool key ctrl+q; wait $stompra; }
 )sh";
 
-/// Runs shell text in a folder, with a display.
+/// Runs shell text in a folder, with a sound card and a display.
 house::Outcome RunAtDesk(const house::ScratchFolder& folder, const std::string& text) {
-  return house::Run("cd " + folder.path() + kDesk + text);
+  return house::RunWithHardware("cd " + folder.path() + kDesk + text);
 }
 
 TEST(Stompra, AnswersWithoutADisplay) {

@@ -144,5 +144,5 @@ void AUDIO_IO_DB_CLIENT::seek_position() {
     return;
   }
   server_->seek_client(child(), position_in_samples());
-  if (server_->is_running()) server_->wait_for_full();
+  server_->wait_for_input();
 }

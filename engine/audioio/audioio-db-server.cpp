@@ -19,6 +19,7 @@ namespace {
 
 constexpr char kUnit[] = "audioio-db-server";
 constexpr std::chrono::seconds kWait(5);
+constexpr int kFirstSlots = 8;
 
 void Log(int level, const std::string& text) {
   VMR_LOGGER::instance().log_message(level, kUnit, text);
@@ -57,27 +58,19 @@ void Transfer(AUDIO_IO& object, AUDIO_IO_DB_BUFFER& ring) {
 
 }  // namespace
 
-/// While one exists, the disk thread is at no ring and no object.
-class AUDIO_IO_DB_SERVER::PAUSE {
- public:
-  explicit PAUSE(AUDIO_IO_DB_SERVER& server) : server_(server) {
-    std::unique_lock lock(server_.mutex_);
-    ++server_.pauses_;
-    server_.changed_.wait(lock, [this] { return !server_.serving_; });
-  }
-  ~PAUSE() {
-    std::lock_guard lock(server_.mutex_);
-    --server_.pauses_;
-    server_.idle_passes_ = 0;
-    server_.changed_.notify_all();
-    server_.signal_client_activity();
-  }
-  PAUSE(const PAUSE&) = delete;
-  PAUSE& operator=(const PAUSE&) = delete;
+AUDIO_IO_DB_SERVER::PAUSE::PAUSE(AUDIO_IO_DB_SERVER& server) : server_(server) {
+  std::unique_lock lock(server_.mutex_);
+  ++server_.pauses_;
+  server_.changed_.wait(lock, [this] { return !server_.serving_; });
+}
 
- private:
-  AUDIO_IO_DB_SERVER& server_;
-};
+AUDIO_IO_DB_SERVER::PAUSE::~PAUSE() {
+  std::lock_guard lock(server_.mutex_);
+  --server_.pauses_;
+  server_.idle_passes_ = 0;
+  server_.changed_.notify_all();
+  server_.signal_client_activity();
+}
 
 AUDIO_IO_DB_SERVER::AUDIO_IO_DB_SERVER() { Log(VMR_LOGGER::SYSTEM, "constructor"); }
 
@@ -205,6 +198,16 @@ void AUDIO_IO_DB_SERVER::wait_for_full() {
 
 void AUDIO_IO_DB_SERVER::wait_for_space(const AUDIO_IO_DB_BUFFER& ring) {
   wait("wait_for_space", [&ring] { return ring.write_space() > 0 || ring.finished(); });
+}
+
+void AUDIO_IO_DB_SERVER::wait_for_input() {
+  const auto is_ready = [](const CLIENT& client) {
+    const AUDIO_IO_DB_BUFFER& ring = *client.ring;
+    return !IsInput(*client.object) || ring.finished() || ring.read_space() >= kFirstSlots ||
+           ring.write_space() == 0;
+  };
+  wait("wait_for_input",
+       [&] { return pauses_ > 0 || std::all_of(clients_.begin(), clients_.end(), is_ready); });
 }
 
 void AUDIO_IO_DB_SERVER::signal_client_activity() {

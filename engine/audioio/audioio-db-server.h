@@ -19,6 +19,8 @@ class AUDIO_IO;
 /// sought and before it is unregistered.
 class AUDIO_IO_DB_SERVER {
  public:
+  class PAUSE;
+
   AUDIO_IO_DB_SERVER();
   ~AUDIO_IO_DB_SERVER();
   AUDIO_IO_DB_SERVER(const AUDIO_IO_DB_SERVER&) = delete;
@@ -46,6 +48,9 @@ class AUDIO_IO_DB_SERVER {
   void wait_for_full();
   /// Until the ring has a free slot, has finished or the server has stopped.
   void wait_for_space(const AUDIO_IO_DB_BUFFER& ring);
+  /// Until all inputs can go on after a seek: their rings hold some slots, and fill up while those
+  /// are read. Doesn't wait while the server stands still.
+  void wait_for_input();
 
   /// Writes out what the outputs' rings hold, then empties all rings.
   void flush();
@@ -60,7 +65,6 @@ class AUDIO_IO_DB_SERVER {
     /// How many the disk thread may move before it looks at the engine's side of the ring again.
     int slots;
   };
-  class PAUSE;
 
   std::vector<CLIENT>::iterator find(const AUDIO_IO* object);
   template <typename Done>
@@ -89,4 +93,17 @@ class AUDIO_IO_DB_SERVER {
   bool serving_ = false;  ///< the disk thread is at the rings
   int pauses_ = 0;
   int idle_passes_ = 0;  ///< passes over all rings, one after the other, that moved nothing
+};
+
+/// While one exists, the disk thread is at no ring and no object. Around several changes, it is
+/// waited for only once.
+class AUDIO_IO_DB_SERVER::PAUSE {
+ public:
+  explicit PAUSE(AUDIO_IO_DB_SERVER& server);
+  ~PAUSE();
+  PAUSE(const PAUSE&) = delete;
+  PAUSE& operator=(const PAUSE&) = delete;
+
+ private:
+  AUDIO_IO_DB_SERVER& server_;
 };

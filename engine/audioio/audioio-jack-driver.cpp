@@ -144,9 +144,7 @@ bool AUDIO_IO_JACK_MANAGER::try_engine_lock() {
 }
 
 int AUDIO_IO_JACK_MANAGER::process(jack_nframes_t frames) {
-  in_callback_ = true;
   if (!run_engine(frames)) silence_outputs(frames);
-  in_callback_ = false;
   return 0;
 }
 

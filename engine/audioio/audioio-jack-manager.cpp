@@ -6,7 +6,6 @@
 #include <cerrno>
 #include <cstdlib>
 #include <string_view>
-#include <thread>
 
 #include "audioio/audioio-jack.h"
 #include "base/dbc.h"
@@ -137,7 +136,7 @@ void AUDIO_IO_JACK_MANAGER::open_server_connection() {
   }
   samples_per_second_ = static_cast<int>(jack_get_sample_rate(client_));
   buffersize_rep = static_cast<int>(jack_get_buffer_size(client_));
-  server_gone_ = cannot_adapt_ = in_callback_ = false;
+  server_gone_ = cannot_adapt_ = false;
   seek_ahead_ = 4096 / buffersize_rep + 1;
 
   // The argument of each callback is the manager.
@@ -170,9 +169,7 @@ void AUDIO_IO_JACK_MANAGER::open_server_connection() {
 }
 
 void AUDIO_IO_JACK_MANAGER::close_server_connection() {
-  if (!server_gone_) jack_client_close(client_);
-  // Nobody ends that client's thread, but it gets no further period.
-  while (server_gone_ && in_callback_) std::this_thread::yield();
+  jack_client_close(client_);  // that of a dead server too: it holds threads and locked memory
   const std::lock_guard lock(engine_lock_);
   client_ = nullptr;
   connection_active_ = server_gone_ = cannot_adapt_ = false;

@@ -142,7 +142,6 @@ class AUDIO_IO_JACK_MANAGER : public AUDIO_IO_MANAGER, public VMR_ENGINE_DRIVER 
   std::atomic<bool> server_gone_ = false;   ///< there is nobody left to say good-bye to
   std::atomic<bool> cannot_adapt_ = false;  ///< the server has got another period or rate
   std::atomic<bool> exit_request_ = false;
-  std::atomic<bool> in_callback_ = false;  ///< the real-time thread uses the ports
 
   /// Whoever uses the engine or the ports holds it. The real-time thread only tries it, and gives
   /// silence when it is busy. The engine thread may take it again inside a command.

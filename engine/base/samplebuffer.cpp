@@ -211,6 +211,7 @@ void SAMPLE_BUFFER::add_buffer(const SAMPLE_BUFFER& source) {
   for (int c = 0; c < channels; ++c) {
     float* const to = buffer[c].get();
     const float* const from = source.buffer[c].get();
+#pragma GCC unroll 4
     for (int i = 0; i < length; ++i) to[i] += from[i];
   }
 }
@@ -224,6 +225,7 @@ void SAMPLE_BUFFER::add_buffer_weighted(const SAMPLE_BUFFER& source, int weight)
   for (int c = 0; c < channels; ++c) {
     float* const to = buffer[c].get();
     const float* const from = source.buffer[c].get();
+#pragma GCC unroll 4
     for (int i = 0; i < length; ++i) to[i] += from[i] * factor;
   }
 }

@@ -3,6 +3,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 
 #include "audioio/audioio.h"
 #include "base/private-temp-directory.h"
@@ -79,6 +80,10 @@ void VMR_CONTROL_OBJECTS::edit_chainsetup() {
   if (status == 127) return fail("unable to open file in text editor \"" + command + "\".");
   if (status != 0)
     return fail("the text editor failed with status " + hxu_number_to_string(status) + ".");
+
+  // On a full disk many editors leave just this.
+  std::error_code error;
+  if (std::filesystem::file_size(file, error) == 0) return fail("the edited text is empty.");
 
   std::unique_ptr<VMR_CHAINSETUP> loaded;
   try {

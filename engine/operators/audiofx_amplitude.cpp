@@ -37,7 +37,7 @@ std::span<const PARAMETER<EFFECT_AMPLIFY_CHANNEL>> EFFECT_AMPLIFY_CHANNEL::param
       percent<&E::gain_>("amp-%"),
       {"channel", [](const E& e) { return static_cast<float>(e.channel_); },
        [](E& e, float value) {
-         if (value > 0) e.channel_ = std::clamp(whole_number(value), 0, kMaxChannels);
+         if (value >= 1) e.channel_ = std::clamp(whole_number(value), 1, kMaxChannels);
        },
        PARAMETER_RANGE{.default_value = 1, .lower = 1, .integer = true}},
   };
@@ -184,7 +184,7 @@ std::span<const PARAMETER<EFFECT_COMPRESS>> EFFECT_COMPRESS::parameters() {
   static constexpr PARAMETER<E> table[] = {
       {"compression-rate-dB",
        [](const E& e) { return static_cast<float>(6 * std::log2(double{e.ratio_})); },
-       [](E& e, float value) { e.ratio_ = std::exp2(value / 6.0); },
+       [](E& e, float value) { e.ratio_ = std::exp2(std::min(value / 6.0, 100.0)); },
        PARAMETER_RANGE{.default_value = 1, .lower = 0, .upper = 99, .logarithmic = true}},
       percent<&E::threshold_>("threshold-%",
                               PARAMETER_RANGE{.default_value = 30, .lower = 0, .upper = 100}),

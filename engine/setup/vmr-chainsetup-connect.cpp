@@ -265,9 +265,13 @@ void VMR_CHAINSETUP::seek_position() {
   Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
                                << "seek position, chainsetup '" << name() << "' to pos in sec "
                                << position_in_seconds_ceiling() << ".");
-  if (is_enabled() && double_buffering()) db_server_repp->flush();
-  for (const auto& list : {inputs, outputs})
-    for (AUDIO_IO* object : list) object->seek_position_in_samples(position_in_samples());
+  {
+    const AUDIO_IO_DB_SERVER::PAUSE pause(*db_server_repp);
+    if (is_enabled() && double_buffering()) db_server_repp->flush();
+    for (const auto& list : {inputs, outputs})
+      for (AUDIO_IO* object : list) object->seek_position_in_samples(position_in_samples());
+  }
+  db_server_repp->wait_for_input();
   for (const auto& chain : chains) chain->seek_position_in_samples(position_in_samples());
 }
 

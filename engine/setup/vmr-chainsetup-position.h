@@ -12,7 +12,7 @@ class VMR_CHAINSETUP_POSITION : public VMR_AUDIO_POSITION {
   bool max_length_is_set() const { return max_length_set_rep; }
   /// Meaningful only while it is set.
   int64_t max_length_in_samples() const { return max_length_rep; }
-  double max_length_in_seconds() const;
+  double max_length_in_seconds() const { return max_seconds_rep; }
   /// Minus one second means that there is no processing length.
   void set_max_length_in_samples(int64_t samples);
   void set_max_length_in_seconds(double seconds);
@@ -24,4 +24,5 @@ class VMR_CHAINSETUP_POSITION : public VMR_AUDIO_POSITION {
   RELAXED<bool> looping_rep = false;
   RELAXED<bool> max_length_set_rep = false;
   RELAXED<int64_t> max_length_rep = 0;
+  RELAXED<double> max_seconds_rep = 0;  ///< the same as it was given, whatever the rate is
 };

@@ -114,7 +114,8 @@ std::string VMR_CHAINSETUP_PARSER::general_options_to_string() const {
   text << (csetup.precise_sample_rates_rep ? " -z:psr" : " -z:nopsr");
   text << (csetup.mixmode_rep != VMR_CHAINSETUP::mixmode_avg ? " -z:mixmode,sum"
                                                              : " -z:mixmode,avg");
-  if (csetup.max_length_is_set()) text << " -t:" << csetup.max_length_in_seconds();
+  if (csetup.max_length_is_set())
+    text << " -t:" << vmr_option_seconds(csetup.max_length_in_seconds());
   if (csetup.is_looping()) text << " -tl";
   for (const auto& [manager, options] : csetup.manager_options())
     text << " " << vmr_option_word("-G:" + manager + "," + options);

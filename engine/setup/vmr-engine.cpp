@@ -124,6 +124,12 @@ int VMR_ENGINE::status() const {
   return impl.running ? engine_status_running : engine_status_stopped;
 }
 
+bool VMR_ENGINE::has_failed() const {
+  // A driver tells of its failure only when exec() has ended.
+  return impl_repp->output_errors > 0 || impl_repp->driver_errors > 0 ||
+         !impl_repp->driver->is_ready();
+}
+
 bool VMR_ENGINE::is_running() const { return impl_repp->running; }
 
 bool VMR_ENGINE::is_prepared() const { return impl_repp->prepared; }

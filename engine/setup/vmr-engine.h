@@ -67,6 +67,8 @@ class VMR_ENGINE {
   void post_controller_parameter(int chain, int controller, int param, float value);
   /// One of the engine_status_ values.
   int status() const;
+  /// An output or the driver has failed in this run. It can be asked after exec(), too.
+  bool has_failed() const;
   /// The engine processes periods.
   bool is_running() const;
   /// While this is true the engine's thread may use every part of the chain setup, whatever the

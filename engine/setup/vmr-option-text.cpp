@@ -18,6 +18,12 @@ std::string vmr_option_word(const std::string& option) {
   return word.find_first_of(" \t\v\f\r") == word.npos ? word : '"' + word + '"';
 }
 
+std::string vmr_option_seconds(double seconds) {
+  const std::string text = hxu_number_to_string(seconds, 3);
+  return std::abs(hxu_string_to_double(text) - seconds) < 0.6e-7 ? text
+                                                                 : hxu_number_to_string(seconds, 7);
+}
+
 std::string vmr_option_number(float value) {
   // Operators keep some values in another unit and answer them with another last digit.
   const double tolerance = std::abs(value) * 4e-7;

@@ -12,5 +12,8 @@ std::string vmr_option_argument(const std::string& text);
 /// A whole option, such as "-i:my song.wav", as one word of a file.
 std::string vmr_option_word(const std::string& option);
 
+/// A time, with three decimals or, when these would change it, with seven: enough for any sample.
+std::string vmr_option_seconds(double seconds);
+
 /// A parameter's value, with two decimals or as many more as it takes not to change it.
 std::string vmr_option_number(float value);

@@ -112,7 +112,7 @@ int JackDriver::WaitForGraph(long usecs) {
   const long period = std::max<long>(fEngineControl->fPeriodUsecs, 800);
   long part = period / 2;  // most periods are done by then
   while (usecs > part && !fSynchroTable[fClientControl->fRefNum]->IsSignaled(part)) {
-    fEngine->LookForDeadClients();
+    fEngine->LookForIdleClients();
     usecs -= part;
     part = period / 8;
   }

@@ -187,7 +187,6 @@ int JackEngine::ClientExternalClose(int refnum) {
     return -1;
   }
   std::unique_ptr<JackClientInterface> client(fClientTable[refnum]);
-  fEngineControl->fTransport.ResetTimebase(refnum);
   ClientCloseAux(refnum, client.get(), true);
   client->Close();
   return 0;
@@ -210,6 +209,7 @@ void JackEngine::ClientCloseAux(int refnum, JackClientInterface* client, bool wa
   const JackClientControl* control = client->GetClientControl();
   const std::string name = control ? control->fName : "";
   JackLog("JackEngine::ClientCloseAux ref = %d name = %s\n", refnum, name.c_str());
+  fEngineControl->fTransport.ResetTimebase(refnum);
   SetClient(fClientTable, refnum, nullptr);
   if (fActivated.test(refnum)) {
     fGraphManager->Deactivate(refnum);
@@ -411,7 +411,7 @@ bool JackEngine::Process(jack_time_t callbackUsecs) {
   if (!fGraphManager->IsFinishedGraph()) {
     JackLog("Process: graph not finished!\n");
     fStandIn.NoteLate();
-    fStandIn.LookForDead();
+    fStandIn.LookForIdle();
     const jack_time_t last = fLastSwitchUsecs;
     const long delta = static_cast<long>(callbackUsecs - last);
     next = callbackUsecs > last + fEngineControl->fTimeOutUsecs;

@@ -71,7 +71,7 @@ class JackEngine {
   /// are not to be started.
   bool Process(jack_time_t callbackUsecs);
   /// For the driver's thread, while it waits for the clients.
-  void LookForDeadClients() { fStandIn.LookForDead(); }
+  void LookForIdleClients() { fStandIn.LookForIdle(); }
   /// After the device lost sound; tells the clients by way of the request thread.
   void NotifyXRun(jack_time_t callbackUsecs);
 

@@ -1,13 +1,15 @@
 #include "core/stand_in.h"
 
+#include <fcntl.h>
 #include <poll.h>
-#include <signal.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
+#include <cstring>
 
 #include "common/time.h"
 
@@ -111,14 +113,32 @@ void StandIn::TakeOverLate() {
   }
 }
 
-void StandIn::LookForDead() {
+void StandIn::LookForIdle() {
   fLook = true;
   WakeUp();
 }
 
-bool StandIn::HasLostItsThread(const Client& client) {
+bool StandIn::IsIdle(const Client& client) {
   const int thread = client.process >= 0 ? int{client.control->fThread} : 0;
-  return thread != 0 && tgkill(client.id, thread, 0) < 0 && errno == ESRCH;
+  if (thread == 0) {
+    return false;
+  }
+  char text[256];
+  snprintf(text, sizeof text, "/proc/%d/task/%d/stat", client.id, thread);
+  const int file = open(text, O_RDONLY | O_CLOEXEC);
+  if (file < 0) {
+    return errno == ENOENT;
+  }
+  const ssize_t size = read(file, text, sizeof text - 1);
+  const int error = errno;
+  close(file);
+  if (size < 0) {
+    return error == ESRCH;
+  }
+  text[size] = 0;
+  // The state follows the name, which may hold anything: T is stopped, t by a debugger.
+  const char* const name_end = strrchr(text, ')');
+  return name_end && strchr("TtZX", name_end[2]);
 }
 
 bool StandIn::Execute() {
@@ -150,7 +170,7 @@ void StandIn::Hear(int event) {
   const bool look = fLook.exchange(false);
   for (int i = 0; i < CLIENT_NUM; i++) {
     Client& client = fClients[i];
-    if (client.control && ((late >> i & 1) != 0 || (look && HasLostItsThread(client)))) {
+    if (client.control && ((late >> i & 1) != 0 || (look && IsIdle(client)))) {
       client.late = GetMicroSeconds();
     }
   }

@@ -36,8 +36,8 @@ class StandIn : public JackRunnableInterface {
   /// For the driver's thread, before it gives up the period: takes over from them.
   void TakeOverLate();
   /// For the driver's thread, while a period takes long: takes over from clients whose real-time
-  /// thread has been killed. On a busy machine their processes end much later.
-  void LookForDead();
+  /// thread has been killed, as on a busy machine their processes end much later, or stopped.
+  void LookForIdle();
 
  private:
   struct Client {
@@ -51,7 +51,7 @@ class StandIn : public JackRunnableInterface {
   bool Execute() override;
   void WakeUp() override;
   void Hear(int event);
-  static bool HasLostItsThread(const Client& client);
+  static bool IsIdle(const Client& client);
   /// Answers whether anybody is absent.
   bool PlayAll();
   void Play(int refnum);

@@ -98,8 +98,9 @@ int main() {
     server.start();
     ours = std::max(ours, Speed(buffered, [&server](auto& client) {
                       const auto* ring = server.get_client_buffer(client.child());
+                      // A thread that spins here would take half of the disk thread's core.
                       while (ring->read_space() == 0 && !ring->finished())
-                        std::this_thread::yield();
+                        std::this_thread::sleep_for(std::chrono::microseconds(100));
                     }));
     server.stop();
     server.wait_for_stop();

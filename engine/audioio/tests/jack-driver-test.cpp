@@ -304,7 +304,7 @@ TEST_F(JackDriver, EndsWhenTheServerChangesOrGoes) {
   input->open();
   EXPECT_EQ(run({[] { server.shut_down(server.manager); }}), -1);
   input->close();
-  EXPECT_THAT(server.calls, ElementsAre("activate", "locate 0"));
+  EXPECT_THAT(server.calls, ElementsAre("activate", "locate 0", "close"));
 
   input->open();
   server.refuses_activation = engine.batch = true;

@@ -56,14 +56,31 @@ TEST_F(ControlServerTest, OperatorsComeAndGoWhileTheTransportRolls) {
   EXPECT_EQ(control.last_value_type(), "") << control.last_error();
 }
 
-TEST_F(ControlServerTest, AnEngineThatTheServerHasEndedIsReplaced) {
-  control.start();
-  wait_until_running();
+TEST_F(ControlServerTest, ATakeGoesOnAfterTheServerHasEndedTheEngine) {
+  control.disconnect_chainsetup();
+  control.set_chainsetup_parameter("-G:jack,live,notransport");
+  control.set_chainsetup_parameter("-f:s16_le,2,48000");
+  control.set_chainsetup_parameter("-x");
+  std::string source(4 * 96000, '\0');
+  for (size_t n = 0; n < source.size(); ++n) source[n] = static_cast<char>(n / 4 >> n % 2 * 8);
+  control.add_chain("2");
+  control.add_audio_input(directory.write("in.raw", source));
+  control.add_audio_output(directory.path("take.raw"));
+  control.connect_chainsetup();
+
+  const auto play_some = [this] {
+    const int64_t before = control.position_in_samples();
+    control.start();
+    wait_until_running();
+    while (control.position_in_samples() < before + 10000) std::this_thread::yield();
+  };
+  play_some();
   jack_set_buffer_size(other, 512);
   while (control.is_engine_started()) std::this_thread::yield();
-  control.disconnect_chainsetup();
-  control.connect_chainsetup();
+  play_some();
   EXPECT_EQ(control.buffersize(), 512);
-  control.start();
-  wait_until_running();
+  control.disconnect_chainsetup();
+  const std::string take = directory.read("take.raw");
+  EXPECT_GE(take.size(), 4 * 20000);
+  EXPECT_TRUE(take == source.substr(0, take.size()));
 }

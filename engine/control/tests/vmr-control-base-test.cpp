@@ -102,8 +102,8 @@ TEST_F(ControlBaseTest, AnEngineThatHasEndedIsReplaced) {
 }
 
 TEST_F(ControlBaseTest, ReportsThatItCannotStart) {
-  control.start();
-  EXPECT_EQ(control.last_error(), "Can't start processing: couldn't start engine.");
+  EXPECT_EQ(logged([&] { control.start(); }), "Can't start processing: couldn't start engine.\n");
+  EXPECT_EQ(control.last_error(), "Can't perform requested action; no chainsetup connected.");
   control.clear_last_values();
   control.launch_engine();
   EXPECT_EQ(control.last_value_type(), "e");

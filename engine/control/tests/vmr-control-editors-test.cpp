@@ -53,6 +53,7 @@ TEST_F(EditorsTest, AChainsetupIsKeptWhateverFails) {
       {"missing-editor", "unable to open file in text editor \"missing-editor '"},
       {"false", "failed with status 1"},
       {"rm", "Couldn't open setup read file"},
+      {"truncate -s 0", "the edited text is empty"},
       {"sed -i s/-ea:50.00/-y:3/", "unable to parse: '-y:3'"},
       {"sed -i s/n:song/n:taken/", "another chainsetup has the new name"}};
   for (const auto& [editor, error] : cases) {
@@ -64,7 +65,7 @@ TEST_F(EditorsTest, AChainsetupIsKeptWhateverFails) {
     EXPECT_EQ(run("cs-selected"), "s song") << editor;
     EXPECT_EQ(run("cop-list"), "S Amplify") << editor;
   }
-  EXPECT_EQ(edited_files().size(), 4);
+  EXPECT_EQ(edited_files().size(), 5);
   EXPECT_EQ(control.chainsetup_filename(), "");
 
   // Its name may change.

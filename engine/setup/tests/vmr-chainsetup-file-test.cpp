@@ -84,6 +84,15 @@ TEST_F(ChainsetupFileTest, EverythingComesBackTheSame) {
   }
 }
 
+TEST_F(ChainsetupFileTest, ALoopKeepsItsLengthToTheSample) {
+  auto csetup = make({"-i:" + wav("in.wav", 48000, 96977), "-o:null", "-tl"});
+  csetup->enable();
+  csetup->disable();
+  auto loaded = reload(*csetup);
+  loaded->enable();
+  EXPECT_EQ(loaded->max_length_in_samples(), 96977);
+}
+
 TEST_F(ChainsetupFileTest, EveryOperatorAndControllerKeepsItsParameters) {
   for (const std::string& keyword : VMR_OBJECT_FACTORY::chain_operator_map().registered_objects()) {
     for (const std::string values : {"12.3456,1.789,33.3333,7,0.001", "3,2,1,70,5"}) {

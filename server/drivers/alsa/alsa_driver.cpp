@@ -12,7 +12,8 @@ namespace {
 constexpr char DEFAULT_DEVICE[] = "hw:0";
 
 /// Paces the server by a sound card. While the card fails, the machine's clock takes over and the
-/// card is tried again each second; one that was unplugged is looked for at the next Start.
+/// card is tried again after two seconds, four and so on; one that was unplugged is looked for at
+/// the next Start.
 class AlsaDriver : public DeviceDriver {
  public:
   using DeviceDriver::DeviceDriver;
@@ -26,14 +27,19 @@ class AlsaDriver : public DeviceDriver {
         continue;
       }
       error = stream->Open(device, frames, rate, *channels);
-      if (error == 0) {
-        fStreams.push_back(stream);
-        *channels = stream->Channels();
-      } else if (error == -ENOENT) {
-        *channels = 0;  // the card has the other direction only, or there is none
-      } else {
+      if (error < 0 && error != -ENOENT) {
         break;
       }
+      // Without an entry the card has the other direction only, or there is none.
+      const int found = error == 0 ? stream->Channels() : 0;
+      if (error == 0) {
+        fStreams.push_back(stream);
+      }
+      if (found < *channels && !fStreams.empty()) {
+        jack_error("The sound card %s %s %d channels, not %d", device,
+                   stream == &fPlayback ? "plays" : "records", found, *channels);
+      }
+      *channels = found;
     }
     if (fStreams.empty() || (error < 0 && error != -ENOENT)) {
       jack_error("Cannot use the sound card %s at %u Hz with periods of %u frames (%s)", device,
@@ -96,7 +102,10 @@ class AlsaDriver : public DeviceDriver {
     }
     if (!fRuns && fPeriodsToRetry-- == 0) {
       fRuns = StartCard() == 0 && ReadCard() == 0;
-      fPeriodsToRetry = static_cast<int>(fEngineControl->fSampleRate / fEngineControl->fBufferSize);
+      // A card that hangs costs time with each try.
+      fPause = fRuns ? 1 : std::min(2 * fPause, 64);
+      fPeriodsToRetry =
+          static_cast<int>(fPause * fEngineControl->fSampleRate / fEngineControl->fBufferSize);
     }
     if (!fRuns) {
       fLost |= !fClock.Wait();
@@ -175,6 +184,7 @@ class AlsaDriver : public DeviceDriver {
 
   bool fRuns = false;  // else fClock paces
   bool fLost = false;  // the clients haven't heard of it yet
+  int fPause = 1;      // between tries, in seconds
   int fPeriodsToRetry = 0;
   PeriodClock fClock;
 };

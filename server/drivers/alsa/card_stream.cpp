@@ -61,7 +61,6 @@ int CardStream::SetUp() {
   if (error < 0) {
     return error;
   }
-  snd_pcm_hw_params_set_rate_resample(pcm, hardware, 0);
   interleaved_ = snd_pcm_hw_params_set_access(pcm, hardware, SND_PCM_ACCESS_RW_INTERLEAVED) == 0;
   if (!interleaved_ &&
       (error = snd_pcm_hw_params_set_access(pcm, hardware, SND_PCM_ACCESS_RW_NONINTERLEAVED)) < 0) {
