@@ -98,6 +98,9 @@ void QZInterface::start_processing(bool launch) {
 
   if (launch) control_.command("engine-launch");
   if (!launch || control_.last_value_type() == "e") control_.command("start");
+  if (control_.last_value_type() != "e") return;
+  report_failed_start(control_.last_error());
+  needs_setup_ = false;  // once the audio server is back, the next start goes on with the take
 }
 
 void QZInterface::fill_chain() {

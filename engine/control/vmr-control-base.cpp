@@ -77,11 +77,18 @@ void VMR_CONTROL_BASE::halt_engine() {
   engine_repp.reset();
 }
 
+void VMR_CONTROL_BASE::need_engine(bool batch) {
+  if (is_engine_started() && !is_engine_busy() &&
+      session_repp->connected_chainsetup()->has_lost_devices())
+    halt_engine();
+  if (!is_engine_started()) launch_engine_thread(batch);
+}
+
 void VMR_CONTROL_BASE::start() {
   DBC_REQUIRE(is_connected(), "is_connected() == true");
   DBC_REQUIRE(!is_running(), "is_running() != true");
   Log(VMR_LOGGER::SUBSYSTEM, "Controller/Processing started");
-  if (!is_engine_started()) launch_engine_thread(false);
+  need_engine(false);
   if (is_engine_started())
     engine_repp->post_command(VMR_ENGINE::engine_cmd_start, 0);
   else
@@ -109,7 +116,7 @@ void VMR_CONTROL_BASE::run(bool batch) {
   DBC_REQUIRE(is_connected(), "is_connected() == true");
   DBC_REQUIRE(!is_running(), "is_running() != true");
   Log(VMR_LOGGER::SUBSYSTEM, "Controller/Starting batch processing");
-  if (!is_engine_started()) launch_engine_thread(batch);
+  need_engine(batch);
   if (VMR_ENGINE* started = engine_repp.get()) {
     const VMR_CHAINSETUP* csetup = session_repp->connected_chainsetup();
     const int64_t position = csetup->position_in_samples();

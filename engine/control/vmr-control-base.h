@@ -111,6 +111,8 @@ class VMR_CONTROL_BASE {
   VMR_CHAINSETUP* selected_chainsetup_repp;
 
  private:
+  /// Launches one unless there is one that can still run.
+  void need_engine(bool batch);
   void launch_engine_thread(bool batch);
   static void* engine_thread_main(void* control);
   void fail_to_start(const std::string& message);

@@ -77,7 +77,7 @@ void VMR_CONTROL_OBJECTS::deselect_chains(const std::vector<std::string>& chains
 
 void VMR_CONTROL_OBJECTS::remove_chains() {
   if (!require_not_connected()) return;
-  DBC_REQUIRE(!selected_chains().empty() && !is_connected(),
+  DBC_REQUIRE(!selected_chains().empty(),
               "is_selected() == true && selected_chains().size() > 0 && is_connected() == false");
   selected_chainsetup_repp->remove_chains();
   Log("(vmr-controlled) Removed selected chains.");

@@ -178,16 +178,24 @@ void VMR_CHAINSETUP::close_renewable_objects() {
     if (object->is_open()) object->close();
 }
 
+bool VMR_CHAINSETUP::has_lost_devices() const {
+  if (engine_driver_repp && !engine_driver_repp->is_ready()) return true;
+  const std::vector<AUDIO_IO*> objects = renewable_objects();
+  return std::any_of(objects.begin(), objects.end(), [](const AUDIO_IO* object) {
+    return AUDIO_IO_DEVICE::is_realtime_object(object) && object->finished();
+  });
+}
+
 void VMR_CHAINSETUP::renew_devices() {
-  if (!engine_driver_repp || engine_driver_repp->is_ready()) return;
+  if (!has_lost_devices()) return;
   Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Opening the realtime objects again.");
-  if (number_of_non_realtime_outputs() == 0) {  // then even another sample rate will do
-    disable();
-    enable();
-    return;
-  }
-  close_renewable_objects();
   try {
+    if (number_of_non_realtime_outputs() == 0) {  // then even another sample rate will do
+      disable();
+      enable();
+      return;
+    }
+    close_renewable_objects();
     if (const int size = probe_jack_buffersize(); size != -1) set_buffersize(size);
     switch_to_direct_or_db_mode();
     for (const auto& client : impl_repp->db_clients)
@@ -201,6 +209,7 @@ void VMR_CHAINSETUP::renew_devices() {
     throw Error(STRING_BUILDER() << "Enabling chainsetup: " << error.message());
   } catch (...) {
     close_renewable_objects();
+    is_enabled_rep = true;  // it stays connected
     throw;
   }
 }

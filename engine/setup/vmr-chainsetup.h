@@ -186,8 +186,10 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   /// Opens everything. Throws VMR_ERROR; what was opened by then stays so until the next try.
   void enable();
   void disable();
-  /// For a new run: opens the real-time objects again when they have lost the audio server or it
-  /// has changed. Files that are being written stay open. Throws VMR_ERROR, and can be tried again.
+  /// A real-time object has lost its sound card or the audio server, or the server has changed.
+  bool has_lost_devices() const;
+  /// Before a new engine: opens lost devices again. Files that are being written stay open. Throws
+  /// VMR_ERROR, and can be tried again.
   void renew_devices();
   bool is_enabled() const { return is_enabled_rep; }
   /// An engine is running it.

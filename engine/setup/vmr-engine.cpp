@@ -264,7 +264,7 @@ void VMR_ENGINE::stop_operation() {
   if (impl.finished) impl.play_out();
   impl.running = false;
   for (AUDIO_IO_DEVICE* device : impl.devices)
-    if (device->is_running()) device->stop();
+    if (device->is_prepared() || device->is_running()) device->stop();
   impl.mix_buffer.set_rt_lock(false);
   for (const auto& buffer : impl.chain_buffers) buffer->set_rt_lock(false);
   impl.stop_servers();

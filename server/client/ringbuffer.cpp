@@ -26,19 +26,27 @@ void GetPieces(const jack_ringbuffer_t* ring, size_t index, size_t count,
 }  // namespace
 
 jack_ringbuffer_t* jack_ringbuffer_create(size_t size) {
-  if (size > SIZE_MAX / 2) return nullptr;
+  if (size > SIZE_MAX / 2) {
+    return nullptr;
+  }
   auto* ring = static_cast<jack_ringbuffer_t*>(calloc(1, sizeof(jack_ringbuffer_t)));
-  if (!ring) return nullptr;
+  if (!ring) {
+    return nullptr;
+  }
   ring->size = std::max<size_t>(std::bit_ceil(size), 2);
   ring->size_mask = ring->size - 1;
   ring->buf = static_cast<char*>(calloc(ring->size, 1));
-  if (ring->buf) return ring;
+  if (ring->buf) {
+    return ring;
+  }
   free(ring);
   return nullptr;
 }
 
 void jack_ringbuffer_free(jack_ringbuffer_t* ring) {
-  if (ring) free(ring->buf);
+  if (ring) {
+    free(ring->buf);
+  }
   free(ring);
 }
 

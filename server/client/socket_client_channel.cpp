@@ -1,13 +1,35 @@
 #include "client/socket_client_channel.h"
 
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <cerrno>
+#include <string>
 
 #include "common/client.h"
 #include "common/files.h"
 #include "common/log.h"
+
+bool ClientNameLock::Take(const char* name) {
+  // Any byte behind the registry's end can be locked, and is free again when its holder dies.
+  fFile = open((SERVER_DIR + std::string("/jack-shm-registry")).c_str(), O_RDWR | O_CLOEXEC);
+  const uint32_t number = std::hash<std::string>()(name);
+  flock byte = {.l_type = F_WRLCK,
+                .l_whence = SEEK_SET,
+                .l_start = (off_t{1} << 32) + number,
+                .l_len = 1,
+                .l_pid = 0};
+  return fFile < 0 || fcntl(fFile, F_OFD_SETLK, &byte) == 0;
+}
+
+void ClientNameLock::Release() {
+  if (fFile >= 0) {
+    close(fFile);
+    fFile = -1;
+  }
+}
 
 JackSocketClientChannel::JackSocketClientChannel()
     : fThread(JackGlobals::fInstance->MakeThread(this)) {}
@@ -18,6 +40,11 @@ int JackSocketClientChannel::Open(const char* name, JackClient* client) {
   JackLog("JackSocketClientChannel::Open name = %s\n", name);
   if (fRequestSocket.Connect(SERVER_DIR, 0) < 0) {
     jack_error("Cannot connect to server socket");
+    return -1;
+  }
+  if (!fNameLock.Take(name)) {
+    jack_error("Another client called %s is opening at the same time", name);
+    fRequestSocket.Close();
     return -1;
   }
   if (fNotificationListenSocket.Bind(SERVER_DIR, name, 0) < 0) {
@@ -149,12 +176,7 @@ void JackSocketClientChannel::ClientOpen(const char* name, int* shared_engine, i
   *shared_engine = opened.fSharedEngine;
   *shared_client = opened.fSharedClient;
   *shared_graph = opened.fSharedGraph;
-  // The server has connected by now, but not to this socket if another client took its name.
-  const std::lock_guard lock(fSocketLock);
-  if (*result >= 0 && !fNotificationSocket) {
-    jack_error("Another client called %s is opening at the same time", name);
-    *result = -1;
-  }
+  fNameLock.Release();
 }
 
 void JackSocketClientChannel::ClientClose(int refnum, int* result) {

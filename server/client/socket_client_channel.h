@@ -9,6 +9,19 @@
 #include "common/sockets.h"
 #include "common/thread.h"
 
+/// Lets one program at a time open a client of a name. Others that did it at the same moment would
+/// take the file of its notification socket.
+class ClientNameLock {
+ public:
+  ~ClientNameLock() { Release(); }
+  /// False while somebody else has it.
+  bool Take(const char* name);
+  void Release();
+
+ private:
+  int fFile = -1;
+};
+
 /// A client's connection to a server in another process: one socket for the client's requests, from
 /// any thread, and one on which a thread of its own hears the server's notifications.
 class JackSocketClientChannel : public JackClientChannelInterface, public JackRunnableInterface {
@@ -59,7 +72,8 @@ class JackSocketClientChannel : public JackClientChannelInterface, public JackRu
   std::mutex fRequestLock;  // held around each request and its answer
   JackClientSocket fRequestSocket;
 
-  std::mutex fSocketLock;  // held where the notification thread changes its sockets
+  ClientNameLock fNameLock;  // until the server has connected
+  std::mutex fSocketLock;    // held where the notification thread changes its sockets
   JackServerSocket fNotificationListenSocket;
   std::unique_ptr<JackClientSocket> fNotificationSocket;
   std::unique_ptr<JackThread> fThread;

@@ -28,28 +28,28 @@ namespace {
 class OpenClients {
  public:
   void Add(JackClient* client) {
-    const std::lock_guard guard(lock_);
-    open_.insert(client);
+    const std::lock_guard guard(fLock);
+    fOpen.insert(client);
   }
 
   /// Answers whether the caller is the one who closes the client. Another one comes back when the
   /// client's last callback has ended, unless it is in that callback.
   bool BeginClose(JackClient* client) {
-    std::unique_lock guard(lock_);
-    if (open_.erase(client) > 0) {
-      closing_.insert(client);
+    std::unique_lock guard(fLock);
+    if (fOpen.erase(client) > 0) {
+      fClosing.insert(client);
       return true;
     }
-    if (closing_.contains(client) && !client->InCallback()) {
-      gone_.wait(guard, [&] { return !closing_.contains(client); });
+    if (fClosing.contains(client) && !client->InCallback()) {
+      fGone.wait(guard, [&] { return !fClosing.contains(client); });
     }
     return false;
   }
 
   void EndClose(JackClient* client) {
-    const std::lock_guard guard(lock_);
-    closing_.erase(client);
-    gone_.notify_all();
+    const std::lock_guard guard(fLock);
+    fClosing.erase(client);
+    fGone.notify_all();
   }
 
   /// Never destroyed: clients' threads may still run while the program ends.
@@ -59,10 +59,10 @@ class OpenClients {
   }
 
  private:
-  std::mutex lock_;
-  std::condition_variable gone_;
-  std::set<JackClient*> open_;
-  std::set<JackClient*> closing_;
+  std::mutex fLock;
+  std::condition_variable fGone;
+  std::set<JackClient*> fOpen;
+  std::set<JackClient*> fClosing;
 };
 
 JackClient* Client(const jack_client_t* client, const char* function) {

@@ -59,7 +59,9 @@ class JackAtomicState {
     for (;;) {
       const uint16_t index = GetCurrentIndex();
       auto result = read(fState[index & 1]);
-      if (index == GetCurrentIndex()) return result;
+      if (index == GetCurrentIndex()) {
+        return result;
+      }
     }
   }
 
@@ -104,7 +106,9 @@ class JackAtomicState {
 
   /// Publishes the change when it ends the outermost one.
   void WriteNextStateStop() {
-    if (--fCallWriteCounter == 0) fCounter.fetch_add(0x10000, std::memory_order_acq_rel);
+    if (--fCallWriteCounter == 0) {
+      fCounter.fetch_add(0x10000, std::memory_order_acq_rel);
+    }
   }
 
  private:
@@ -138,8 +142,10 @@ class JackAtomicArrayState {
   uint64_t Read(T* value) const {
     for (int attempt = 0; attempt < 100; attempt++) {
       const uint64_t index = GetCurrentIndex();
-      if (index == 0) return 0;
-      const Slot& slot = fSlot[index % SLOTS];
+      if (index == 0) {
+        return 0;
+      }
+      const Slot& slot = fSlot[index % kSlots];
       T copy;
       CopyRecord(slot.value, copy);
       if (slot.index == index) {
@@ -151,7 +157,7 @@ class JackAtomicArrayState {
   }
 
  private:
-  static constexpr int SLOTS = 16;
+  static constexpr int kSlots = 16;
   struct Slot {
     Shared<uint64_t> index{0};  // of the last write that began here
     T value{};
@@ -159,13 +165,13 @@ class JackAtomicArrayState {
 
   uint64_t WriteSlot(const T& value) {
     const uint64_t index = fWriteCounter.fetch_add(1, std::memory_order_acq_rel) + 1;
-    Slot& slot = fSlot[index % SLOTS];
+    Slot& slot = fSlot[index % kSlots];
     slot.index = index;
     CopyRecord(value, slot.value);
     return index;
   }
 
-  Slot fSlot[SLOTS];
+  Slot fSlot[kSlots];
   std::atomic<uint64_t> fWriteCounter = 0;
   std::atomic<uint64_t> fCurrent = 0;
 };

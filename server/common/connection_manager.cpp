@@ -13,7 +13,9 @@ bool JackActivationCount::Signal(int refnum, JackSynchro* synchro) {
 template <int SIZE>
 int JackLoopFeedback<SIZE>::Find(int ref1, int ref2) const {
   for (int i = 0; i < SIZE; i++) {
-    if (fTable[i].output == ref1 && fTable[i].input == ref2) return i;
+    if (fTable[i].output == ref1 && fTable[i].input == ref2) {
+      return i;
+    }
   }
   return -1;
 }
@@ -37,7 +39,9 @@ bool JackLoopFeedback<SIZE>::IncConnection(int ref1, int ref2) {
 template <int SIZE>
 bool JackLoopFeedback<SIZE>::DecConnection(int ref1, int ref2) {
   const int i = Find(ref1, ref2);
-  if (i < 0) return false;
+  if (i < 0) {
+    return false;
+  }
   JackLog("JackLoopFeedback::DecConnection ref1 = %d ref2 = %d index = %d\n", ref1, ref2, i);
   if (--fTable[i].count == 0) {
     JackLog("JackLoopFeedback::RemoveConnectionAux ref1 = %d ref2 = %d\n", ref1, ref2);
@@ -48,14 +52,18 @@ bool JackLoopFeedback<SIZE>::DecConnection(int ref1, int ref2) {
 
 int JackConnectionManager::Connect(jack_port_id_t src, jack_port_id_t dst) {
   JackLog("JackConnectionManager::Connect port_src = %u port_dst = %u\n", src, dst);
-  if (fConnection[src].AddItem(dst)) return 0;
+  if (fConnection[src].AddItem(dst)) {
+    return 0;
+  }
   jack_error("Connection table is full !!");
   return -1;
 }
 
 int JackConnectionManager::Disconnect(jack_port_id_t src, jack_port_id_t dst) {
   JackLog("JackConnectionManager::Disconnect port_src = %u port_dst = %u\n", src, dst);
-  if (fConnection[src].RemoveItem(dst)) return 0;
+  if (fConnection[src].RemoveItem(dst)) {
+    return 0;
+  }
   jack_error("Connection not found !!");
   return -1;
 }
@@ -65,7 +73,9 @@ void JackConnectionManager::InitRefNum(int refnum) {
   fOutputPort[refnum].Init();
   for (int i = 0; i < CLIENT_NUM; i++) {
     // Nobody may go on waiting for who had this number before.
-    if (IsDirectConnection(refnum, i)) fInputCounter[i].Remove(refnum);
+    if (IsDirectConnection(refnum, i)) {
+      fInputCounter[i].Remove(refnum);
+    }
     fConnectionRef[i][refnum] = 0;
     fConnectionRef[refnum][i] = 0;
   }
@@ -91,27 +101,35 @@ int JackConnectionManager::AddOutputPort(int refnum, jack_port_id_t port) {
 }
 
 int JackConnectionManager::RemoveInputPort(int refnum, jack_port_id_t port) {
-  if (fInputPort[refnum].RemoveItem(port)) return 0;
+  if (fInputPort[refnum].RemoveItem(port)) {
+    return 0;
+  }
   jack_error("Input port index = %u not found for application ref = %d", port, refnum);
   return -1;
 }
 
 int JackConnectionManager::RemoveOutputPort(int refnum, jack_port_id_t port) {
-  if (fOutputPort[refnum].RemoveItem(port)) return 0;
+  if (fOutputPort[refnum].RemoveItem(port)) {
+    return 0;
+  }
   jack_error("Output port index = %u not found for application ref = %d", port, refnum);
   return -1;
 }
 
 int JackConnectionManager::GetInputRefNum(jack_port_id_t port) const {
   for (int refnum = 0; refnum < CLIENT_NUM; refnum++) {
-    if (fInputPort[refnum].CheckItem(port)) return refnum;
+    if (fInputPort[refnum].CheckItem(port)) {
+      return refnum;
+    }
   }
   return -1;
 }
 
 int JackConnectionManager::GetOutputRefNum(jack_port_id_t port) const {
   for (int refnum = 0; refnum < CLIENT_NUM; refnum++) {
-    if (fOutputPort[refnum].CheckItem(port)) return refnum;
+    if (fOutputPort[refnum].CheckItem(port)) {
+      return refnum;
+    }
   }
   return -1;
 }
@@ -127,7 +145,9 @@ void JackConnectionManager::DirectConnect(int ref1, int ref2) {
 
 void JackConnectionManager::DirectDisconnect(int ref1, int ref2) {
   const jack_int_t edges = fConnectionRef[ref1][ref2];
-  if (edges == 0) return;
+  if (edges == 0) {
+    return;
+  }
   fConnectionRef[ref1][ref2] = edges - 1;
   if (edges == 1) {
     fInputCounter[ref2].Remove(ref1);
@@ -153,7 +173,9 @@ bool JackConnectionManager::IsLoopPath(jack_port_id_t src, jack_port_id_t dst) c
 
 bool JackConnectionManager::IsLoopPathAux(int ref1, int ref2) const {
   // The drivers begin and end the cycle: no loop runs through them.
-  if (ref1 < DRIVER_NUM || ref2 < DRIVER_NUM) return false;
+  if (ref1 < DRIVER_NUM || ref2 < DRIVER_NUM) {
+    return false;
+  }
   bool visited[CLIENT_NUM] = {};
   int waiting[CLIENT_NUM];
   int count = 0;
@@ -162,7 +184,9 @@ bool JackConnectionManager::IsLoopPathAux(int ref1, int ref2) const {
   while (count > 0) {
     const int ref = waiting[--count];
     JackLog("JackConnectionManager::IsLoopPathAux ref1 = %d ref2 = %d\n", ref, ref2);
-    if (ref == ref2) return true;
+    if (ref == ref2) {
+      return true;
+    }
     for (int next = DRIVER_NUM; next < CLIENT_NUM; next++) {
       if (!visited[next] && IsDirectConnection(ref, next)) {
         visited[next] = true;
@@ -180,16 +204,24 @@ bool JackConnectionManager::HasFeedbackRoom(jack_port_id_t src, jack_port_id_t d
 bool JackConnectionManager::IncFeedbackConnection(jack_port_id_t src, jack_port_id_t dst) {
   const int ref1 = GetOutputRefNum(src), ref2 = GetInputRefNum(dst);
   JackLog("JackConnectionManager::IncFeedbackConnection ref1 = %d ref2 = %d\n", ref1, ref2);
-  if (!fLoopFeedback.IncConnection(ref1, ref2)) return false;
-  if (ref1 != ref2) DirectConnect(ref2, ref1);
+  if (!fLoopFeedback.IncConnection(ref1, ref2)) {
+    return false;
+  }
+  if (ref1 != ref2) {
+    DirectConnect(ref2, ref1);
+  }
   return true;
 }
 
 bool JackConnectionManager::DecFeedbackConnection(jack_port_id_t src, jack_port_id_t dst) {
   const int ref1 = GetOutputRefNum(src), ref2 = GetInputRefNum(dst);
   JackLog("JackConnectionManager::DecFeedbackConnection ref1 = %d ref2 = %d\n", ref1, ref2);
-  if (!fLoopFeedback.DecConnection(ref1, ref2)) return false;
-  if (ref1 != ref2) DirectDisconnect(ref2, ref1);
+  if (!fLoopFeedback.DecConnection(ref1, ref2)) {
+    return false;
+  }
+  if (ref1 != ref2) {
+    DirectDisconnect(ref2, ref1);
+  }
   return true;
 }
 
@@ -207,7 +239,9 @@ void JackConnectionManager::ResetGraph(JackClientTiming* timing) {
 int JackConnectionManager::SuspendRefNum(JackClientControl* control, JackSynchro** table,
                                          JackClientTiming* timing, long time_out_usecs) {
   const int refnum = control->fRefNum;
-  if (!table[refnum]->TimedWait(time_out_usecs)) return -1;
+  if (!table[refnum]->TimedWait(time_out_usecs)) {
+    return -1;
+  }
   timing[refnum].fStatus = Running;
   timing[refnum].fAwakeAt = GetMicroSeconds();
   return 0;
@@ -223,7 +257,9 @@ int JackConnectionManager::ResumeRefNum(JackClientControl* control, JackSynchro*
   for (int i = 1; i <= CLIENT_NUM; i++) {
     // The cycle's driver comes last: once it is awake, the server may change this copy.
     const int next = (CYCLE_DRIVER + i) % CLIENT_NUM;
-    if (!IsDirectConnection(refnum, next) || !fInputCounter[next].Awaits(refnum)) continue;
+    if (!IsDirectConnection(refnum, next) || !fInputCounter[next].Awaits(refnum)) {
+      continue;
+    }
     timing[next].fStatus = Triggered;
     timing[next].fSignaledAt = now;
     if (!fInputCounter[next].Signal(refnum, table[next])) {

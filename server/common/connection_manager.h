@@ -32,16 +32,22 @@ class JackFixedArray {
   void Init() { fCounter = 0; }
   bool AddItem(jack_int_t item) {
     const uint32_t count = fCounter;
-    if (count == SIZE) return false;
+    if (count == SIZE) {
+      return false;
+    }
     fTable[count] = item;
     fCounter = count + 1;
     return true;
   }
   bool RemoveItem(jack_int_t item) {
     const int i = Find(item);
-    if (i < 0) return false;
+    if (i < 0) {
+      return false;
+    }
     const int last = fCounter - 1;
-    for (int k = i; k < last; k++) fTable[k] = fTable[k + 1];
+    for (int k = i; k < last; k++) {
+      fTable[k] = fTable[k + 1];
+    }
     fCounter = last;
     return true;
   }
@@ -57,7 +63,9 @@ class JackFixedArray {
  private:
   int Find(jack_int_t item) const {
     for (int i = 0; i < GetItemCount(); i++) {
-      if (fTable[i] == item) return i;
+      if (fTable[i] == item) {
+        return i;
+      }
     }
     return -1;
   }

@@ -3,9 +3,13 @@
 #include <cmath>
 
 jack_nframes_t JackTimer::FrameAt(jack_time_t now, jack_nframes_t buffer_size) const {
-  if (!fInitialized) return 0;
+  if (!fInitialized) {
+    return 0;
+  }
   const int64_t period = fNextWakeUp - fCurrentWakeup;
-  if (period <= 0) return fFrames;
+  if (period <= 0) {
+    return fFrames;
+  }
   // The wake-up is predicted, so `now` may come before it.
   const int64_t elapsed = now - fCurrentWakeup;
   return fFrames + static_cast<int64_t>(rint(double(buffer_size) * elapsed / period));
@@ -34,7 +38,9 @@ void JackFrameTimer::IncFrameTime(jack_nframes_t nframes, jack_time_t callback_u
 
 void JackFrameTimer::ResetFrameTime(jack_nframes_t frame_rate, jack_time_t callback_usecs,
                                     jack_time_t period_usecs) {
-  if (fFirstWakeUp || period_usecs == 0) return;
+  if (fFirstWakeUp || period_usecs == 0) {
+    return;
+  }
   JackTimer timer = *ReadCurrentState();
   const int64_t late = callback_usecs - timer.fNextWakeUp;
   if (late > 0) {

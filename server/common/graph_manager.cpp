@@ -19,7 +19,9 @@ class Pattern {
       : fEmpty(!text || !*text),
         fGood(fEmpty || regcomp(&fRegex, text, REG_EXTENDED | REG_NOSUB) == 0) {}
   ~Pattern() {
-    if (!fEmpty && fGood) regfree(&fRegex);
+    if (!fEmpty && fGood) {
+      regfree(&fRegex);
+    }
   }
   Pattern(const Pattern&) = delete;
   Pattern& operator=(const Pattern&) = delete;
@@ -38,7 +40,9 @@ class Pattern {
 struct PortList {
   explicit PortList(const JackFixedArray<CONNECTION_NUM>& list) {
     for (int i = 0; i < list.GetItemCount(); i++) {
-      if (list.GetItem(i) < PORT_NUM) ports[count++] = list.GetItem(i);
+      if (list.GetItem(i) < PORT_NUM) {
+        ports[count++] = list.GetItem(i);
+      }
     }
   }
   const jack_int_t* begin() const { return ports; }
@@ -55,7 +59,9 @@ const char** NewNameList(size_t names) {
 }  // namespace
 
 void JackGraphManager::AssertPort(jack_port_id_t port_index) {
-  if (port_index < PORT_NUM) return;
+  if (port_index < PORT_NUM) {
+    return;
+  }
   JackLog("JackGraphManager::AssertPort port_index = %u\n", port_index);
   assert(port_index < PORT_NUM);
 }
@@ -74,8 +80,12 @@ const JackPort* JackGraphManager::GetPort(jack_port_id_t port_index) const {
 
 jack_port_id_t JackGraphManager::AllocatePort(int refnum, const char* port_name, unsigned flags) {
   jack_port_id_t port_index = 1;
-  while (port_index < PORT_NUM && fPortArray[port_index].IsUsed()) port_index++;
-  if (port_index == PORT_NUM) return NO_PORT;
+  while (port_index < PORT_NUM && fPortArray[port_index].IsUsed()) {
+    port_index++;
+  }
+  if (port_index == PORT_NUM) {
+    return NO_PORT;
+  }
   JackLog("JackGraphManager::AllocatePortAux port_index = %u name = %s\n", port_index, port_name);
   fPortArray[port_index].Allocate(refnum, port_name, flags);
 
@@ -83,7 +93,9 @@ jack_port_id_t JackGraphManager::AllocatePort(int refnum, const char* port_name,
   const int result = flags & JackPortIsOutput ? manager->AddOutputPort(refnum, port_index)
                                               : manager->AddInputPort(refnum, port_index);
   WriteNextStateStop();
-  if (result == 0) return port_index;
+  if (result == 0) {
+    return port_index;
+  }
   ReleasePort(port_index);
   return NO_PORT;
 }
@@ -91,7 +103,9 @@ jack_port_id_t JackGraphManager::AllocatePort(int refnum, const char* port_name,
 void JackGraphManager::ReleasePort(jack_port_id_t port_index) {
   GetPort(port_index)->Release();
   for (JackPort& port : fPortArray) {
-    if (port.GetTied() == port_index) port.UnTie();
+    if (port.GetTied() == port_index) {
+      port.UnTie();
+    }
   }
 }
 
@@ -101,7 +115,9 @@ int JackGraphManager::RemovePort(int refnum, jack_port_id_t port_index) {
   // Another client's port keeps its connections.
   const bool mine = output ? manager->GetOutputPorts(refnum).CheckItem(port_index)
                            : manager->GetInputPorts(refnum).CheckItem(port_index);
-  if (mine) DisconnectAllAux(manager, port_index);
+  if (mine) {
+    DisconnectAllAux(manager, port_index);
+  }
   const int result = output ? manager->RemoveOutputPort(refnum, port_index)
                             : manager->RemoveInputPort(refnum, port_index);
   WriteNextStateStop();
@@ -282,7 +298,9 @@ void JackGraphManager::Deactivate(int refnum) {
     if (!manager->IsDirectConnection(ref1, ref2)) {
       JackLog("JackServer::Deactivate: client = %d was not activated \n", refnum);
     }
-    while (manager->IsDirectConnection(ref1, ref2)) DirectDisconnect(ref1, ref2);
+    while (manager->IsDirectConnection(ref1, ref2)) {
+      DirectDisconnect(ref1, ref2);
+    }
   }
   WriteNextStateStop();
 }
@@ -333,7 +351,9 @@ jack_default_audio_sample_t* JackGraphManager::GetBuffer(jack_port_id_t port_ind
 
   const auto& sources = ReadCurrentState()->GetConnections(port_index);
   const int count = sources.GetItemCount();
-  if (count == 1) return GetOutputBuffer(sources.GetItem(0), nframes);
+  if (count == 1) {
+    return GetOutputBuffer(sources.GetItem(0), nframes);
+  }
   jack_default_audio_sample_t* mix = port->GetBuffer();
   if (count == 0) {
     std::fill_n(mix, nframes, 0.0f);
@@ -351,7 +371,9 @@ jack_default_audio_sample_t* JackGraphManager::GetOutputBuffer(jack_port_id_t po
                                                                jack_nframes_t nframes) {
   for (int hops = 0; hops < PORT_NUM && port_index < PORT_NUM; hops++) {
     const jack_port_id_t tied = fPortArray[port_index].GetTied();
-    if (tied == NO_PORT) break;
+    if (tied == NO_PORT) {
+      break;
+    }
     port_index = tied;
   }
   if (port_index < PORT_NUM && fPortArray[port_index].IsUsed()) {
@@ -368,7 +390,9 @@ jack_default_audio_sample_t* JackGraphManager::GetOutputBuffer(jack_port_id_t po
 
 jack_port_id_t JackGraphManager::GetPort(const char* name) const {
   for (jack_port_id_t i = 0; i < PORT_NUM; i++) {
-    if (fPortArray[i].IsUsed() && strcmp(fPortArray[i].GetName(), name) == 0) return i;
+    if (fPortArray[i].IsUsed() && strcmp(fPortArray[i].GetName(), name) == 0) {
+      return i;
+    }
   }
   return NO_PORT;
 }
@@ -376,20 +400,28 @@ jack_port_id_t JackGraphManager::GetPort(const char* name) const {
 const char** JackGraphManager::GetPorts(const char* port_name_pattern,
                                         const char* type_name_pattern, unsigned long flags) const {
   const Pattern name(port_name_pattern), type(type_name_pattern);
-  if (!type.Matches(JACK_DEFAULT_AUDIO_TYPE)) return nullptr;
+  if (!type.Matches(JACK_DEFAULT_AUDIO_TYPE)) {
+    return nullptr;
+  }
   for (;;) {
     const uint16_t index = GetCurrentIndex();
     const char** names = NewNameList(PORT_NUM);
-    if (!names) return nullptr;
+    if (!names) {
+      return nullptr;
+    }
     int count = 0;
     for (const JackPort& port : fPortArray) {
       if (port.IsUsed() && (port.Flags() & flags) == flags && name.Matches(port.GetName())) {
         names[count++] = port.GetName();
       }
     }
-    if (index == GetCurrentIndex() && count > 0) return names;
+    if (index == GetCurrentIndex() && count > 0) {
+      return names;
+    }
     free(names);
-    if (index == GetCurrentIndex()) return nullptr;
+    if (index == GetCurrentIndex()) {
+      return nullptr;
+    }
     JackLog("JackGraphManager::GetPorts retry... \n");
   }
 }
@@ -481,14 +513,18 @@ int JackGraphManager::TiePort(jack_port_id_t port_src, jack_port_id_t port_dst) 
     good = port != port_dst && hops < PORT_NUM;
     port = fPortArray[port].GetTied();
   }
-  if (good) return dst->Tie(port_src);
+  if (good) {
+    return dst->Tie(port_src);
+  }
   jack_error("Cannot tie port %s to port %s", dst->GetName(), fPortArray[port_src].GetName());
   return -1;
 }
 
 int JackGraphManager::CheckPort(jack_port_id_t port_index) const {
   const JackPort* port = GetPort(port_index);
-  if (!port->IsLocked()) return 0;
+  if (!port->IsLocked()) {
+    return 0;
+  }
   jack_error("Port %s is locked against connection changes", port->GetName());
   return -1;
 }

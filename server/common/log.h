@@ -9,9 +9,7 @@ extern "C" void jack_error(const char* fmt, ...) __attribute__((format(printf, 1
 /// Prints "Jack: " and the message, which brings its own line end, while jack_verbose is set.
 void JackLog(const char* fmt, ...) __attribute__((format(printf, 1, 2)));
 
-// Hidden: these names look like functions of the API, which the libraries export.
-#pragma GCC visibility push(hidden)
+// Both libraries export these; outside they are plain words.
 extern std::atomic<int> jack_verbose;
 /// Null stands for the standard function, which prints the text on standard error.
 extern std::atomic<void (*)(const char*)> jack_error_callback;
-#pragma GCC visibility pop

@@ -73,5 +73,7 @@ int JackPort::EnsureMonitor(bool onoff) {
 void JackPort::MixBuffer(jack_default_audio_sample_t* __restrict mix,
                          const jack_default_audio_sample_t* __restrict buffer,
                          jack_nframes_t frames) {
-  for (jack_nframes_t i = 0; i < frames; i++) mix[i] += buffer[i];
+  for (jack_nframes_t i = 0; i < frames; i++) {
+    mix[i] += buffer[i];
+  }
 }

@@ -77,10 +77,6 @@ bool JackFifo::Connect(const char* name) {
   return true;
 }
 
-bool JackFifo::ConnectInput(const char* name) { return Connect(name); }
-
-bool JackFifo::ConnectOutput(const char* name) { return Connect(name); }
-
 bool JackFifo::Disconnect() {
   if (fPoll.fd < 0) {
     return true;
@@ -205,10 +201,6 @@ bool JackPosixSemaphore::Connect(const char* name) {
   JackLog("JackPosixSemaphore::Connect sem_getvalue %ld\n", static_cast<long>(value));
   return true;
 }
-
-bool JackPosixSemaphore::ConnectInput(const char* name) { return Connect(name); }
-
-bool JackPosixSemaphore::ConnectOutput(const char* name) { return Connect(name); }
 
 bool JackPosixSemaphore::Disconnect() {
   if (!fSemaphore) {

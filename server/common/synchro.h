@@ -30,8 +30,9 @@ class JackSynchro {
   /// Creates the object of the client `name`, anew if an old one was left behind.
   virtual bool Allocate(const char* /*name*/, int /*value*/) { return true; }
   virtual bool Connect(const char* /*name*/) { return true; }
-  virtual bool ConnectInput(const char* /*name*/) { return true; }
-  virtual bool ConnectOutput(const char* /*name*/) { return true; }
+  /// The same for who only waits or only signals.
+  virtual bool ConnectInput(const char* name) { return Connect(name); }
+  virtual bool ConnectOutput(const char* name) { return Connect(name); }
   virtual bool Disconnect() { return true; }
   /// Disconnects and removes the object; for who allocated it.
   virtual void Destroy() {}
@@ -61,8 +62,6 @@ class JackFifo : public JackSynchro {
 
   bool Allocate(const char* name, int value) override;
   bool Connect(const char* name) override;
-  bool ConnectInput(const char* name) override;
-  bool ConnectOutput(const char* name) override;
   bool Disconnect() override;
   void Destroy() override;
 
@@ -89,8 +88,6 @@ class JackPosixSemaphore : public JackSynchro {
 
   bool Allocate(const char* name, int value) override;
   bool Connect(const char* name) override;
-  bool ConnectInput(const char* name) override;
-  bool ConnectOutput(const char* name) override;
   bool Disconnect() override;
   void Destroy() override;
 

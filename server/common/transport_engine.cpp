@@ -17,7 +17,9 @@ bool ForClients(JackClientInterface** table, Visit visit) {
   for (int refnum = DRIVER_NUM; refnum < CLIENT_NUM; refnum++) {
     JackClientInterface* client = GetClient(table, refnum);
     JackClientControl* control = client ? client->GetClientControl() : nullptr;
-    if (control && !visit(*control)) return false;
+    if (control && !visit(*control)) {
+      return false;
+    }
   }
   return true;
 }
@@ -40,15 +42,21 @@ int JackTransportEngine::SetTimebase(int refnum, bool conditional) {
 }
 
 int JackTransportEngine::ResetTimebase(int refnum) {
-  if (refnum != fTimeBaseMaster) return EINVAL;
+  if (refnum != fTimeBaseMaster) {
+    return EINVAL;
+  }
   fTimeBaseMaster = -1;
   // The same position without musical time, or the one that a client is asking for.
   for (;;) {
     const uint64_t request = fRequest.GetCurrentIndex();
     jack_position_t pos = {};
-    if (request == fTakenRequest || fRequest.Read(&pos) == 0) ReadCurrentPos(&pos);
+    if (request == fTakenRequest || fRequest.Read(&pos) == 0) {
+      ReadCurrentPos(&pos);
+    }
     pos.valid = 0;
-    if (fRequest.Replace(request, pos)) return 0;
+    if (fRequest.Replace(request, pos)) {
+      return 0;
+    }
   }
 }
 
@@ -117,7 +125,9 @@ jack_transport_state_t JackTransportEngine::NextState(jack_transport_state_t sta
         JackLog("transport starting ==> stopped\n");
         return JackTransportStopped;
       }
-      if (fPendingPos) return state;
+      if (fPendingPos) {
+        return state;
+      }
       if (--fSyncTimeLeft <= 0 || CheckAllRolling(table)) {
         JackLog("transport starting ==> rolling.... fSyncTimeLeft %d\n", fSyncTimeLeft);
         return JackTransportRolling;
@@ -143,7 +153,9 @@ jack_transport_state_t JackTransportEngine::NextState(jack_transport_state_t sta
 }
 
 void JackTransportEngine::PrepareNextPos(jack_nframes_t frame_rate, jack_nframes_t buffer_size) {
-  if (fTransportState == JackTransportRolling) fNextPos.frame += buffer_size;
+  if (fTransportState == JackTransportRolling) {
+    fNextPos.frame += buffer_size;
+  }
 
   fPendingPos = false;
   if (fRequest.GetCurrentIndex() != fTakenRequest) {
@@ -182,11 +194,15 @@ void JackTransportEngine::MakeAllStarting(JackClientInterface** table) {
 bool JackTransportEngine::CheckAllRolling(JackClientInterface** table) const {
   const bool all = ForClients(table, [](JackClientControl& control) {
     // A client that came or left since the start must not hold it up.
-    if (!control.fActive || control.fTransportState == JackTransportRolling) return true;
+    if (!control.fActive || control.fTransportState == JackTransportRolling) {
+      return true;
+    }
     JackLog("CheckAllRolling refnum = %d is not rolling\n", int(control.fRefNum));
     return false;
   });
-  if (all) JackLog("CheckAllRolling\n");
+  if (all) {
+    JackLog("CheckAllRolling\n");
+  }
   return all;
 }
 
@@ -194,6 +210,8 @@ bool JackTransportEngine::CheckOneSynching(JackClientInterface** table) const {
   const bool none = ForClients(table, [](JackClientControl& control) {
     return !control.fActive || control.fTransportState != JackTransportSynching;
   });
-  if (!none) JackLog("CheckOneSynching\n");
+  if (!none) {
+    JackLog("CheckOneSynching\n");
+  }
   return !none;
 }

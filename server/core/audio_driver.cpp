@@ -1,6 +1,6 @@
 #include <algorithm>
 #include <cassert>
-#include <cstdio>
+#include <string>
 
 #include "common/log.h"
 #include "core/driver.h"
@@ -18,46 +18,45 @@ int JackAudioDriver::Open(jack_nframes_t nframes, jack_nframes_t samplerate, boo
                           playback_latency);
 }
 
-int JackAudioDriver::AddPort(std::vector<jack_port_id_t>& list, const char* name, unsigned flags,
-                             jack_nframes_t latency) {
+bool JackAudioDriver::AddPort(std::vector<jack_port_id_t>& list, const std::string& name,
+                              unsigned flags, jack_nframes_t latency) {
   const jack_port_id_t port =
-      fGraphManager->AllocatePort(fClientControl->fRefNum, name, static_cast<JackPortFlags>(flags));
+      fGraphManager->AllocatePort(fClientControl->fRefNum, name.c_str(), flags);
   if (port == NO_PORT) {
-    return -1;
+    jack_error(&list == &fMonitorPortList ? "Cannot register monitor port for %s"
+                                          : "driver: cannot register port for %s",
+               name.c_str());
+    return false;
   }
-  fGraphManager->GetPort(port)->SetLatency(latency);
+  fGraphManager->GetPort(port)->SetLatency(latency + fEngineControl->fBufferSize);
   list.push_back(port);
-  return 0;
+  return true;
 }
 
 int JackAudioDriver::Attach() {
-  const jack_nframes_t frames = fEngineControl->fBufferSize;
-  JackLog("JackAudioDriver::Attach fBufferSize = %u fSampleRate = %u\n", frames,
+  JackLog("JackAudioDriver::Attach fBufferSize = %u fSampleRate = %u\n",
+          static_cast<jack_nframes_t>(fEngineControl->fBufferSize),
           static_cast<jack_nframes_t>(fEngineControl->fSampleRate));
-  const char* client = fClientControl->fName;
-  char name[256];
+  constexpr unsigned kDevice = JackPortIsPhysical | JackPortIsTerminal;
+  const std::string client = fClientControl->fName + std::string(":");
+  const std::string capture = client + fCaptureDriverName, playback = client + fPlaybackDriverName;
   for (int i = 1; i <= fCaptureChannels; i++) {
-    snprintf(name, sizeof name, "%s:%s:out%d", client, fCaptureDriverName, i);
-    if (AddPort(fCapturePortList, name, JackPortIsOutput | JackPortIsPhysical | JackPortIsTerminal,
-                fCaptureLatency + frames) < 0) {
-      jack_error("driver: cannot register port for %s", name);
+    if (!AddPort(fCapturePortList, capture + ":out" + std::to_string(i), kDevice | JackPortIsOutput,
+                 fCaptureLatency)) {
       return -1;
     }
     JackLog("JackAudioDriver::Attach fCapturePortList[i] %u = \n", fCapturePortList.back());
   }
   for (int i = 1; i <= fPlaybackChannels; i++) {
-    snprintf(name, sizeof name, "%s:%s:in%d", client, fPlaybackDriverName, i);
-    if (AddPort(fPlaybackPortList, name, JackPortIsInput | JackPortIsPhysical | JackPortIsTerminal,
-                fPlaybackLatency + frames) < 0) {
-      jack_error("driver: cannot register port for %s", name);
+    if (!AddPort(fPlaybackPortList, playback + ":in" + std::to_string(i), kDevice | JackPortIsInput,
+                 fPlaybackLatency)) {
       return -1;
     }
     JackLog("JackAudioDriver::Attach fPlaybackPortList[i] %u = \n", fPlaybackPortList.back());
     if (fWithMonitorPorts) {
       JackLog("Create monitor port \n");
-      snprintf(name, sizeof name, "%s:%s:monitor_%d", client, fPlaybackDriverName, i);
-      if (AddPort(fMonitorPortList, name, JackPortIsOutput, frames) < 0) {
-        jack_error("Cannot register monitor port for %s", name);
+      if (!AddPort(fMonitorPortList, playback + ":monitor_" + std::to_string(i), JackPortIsOutput,
+                   0)) {
         return -1;
       }
     }
@@ -78,23 +77,20 @@ int JackAudioDriver::Detach() {
 }
 
 void JackAudioDriver::UpdateLatencies() {
-  const jack_nframes_t frames = fEngineControl->fBufferSize;
-  for (const jack_port_id_t port : fCapturePortList) {
-    fGraphManager->GetPort(port)->SetLatency(fCaptureLatency + frames);
-  }
-  for (const jack_port_id_t port : fPlaybackPortList) {
-    fGraphManager->GetPort(port)->SetLatency(fPlaybackLatency + frames);
-  }
-  for (const jack_port_id_t port : fMonitorPortList) {
-    fGraphManager->GetPort(port)->SetLatency(frames);
-  }
+  const auto update = [this](const std::vector<jack_port_id_t>& list, jack_nframes_t latency) {
+    for (const jack_port_id_t port : list) {
+      fGraphManager->GetPort(port)->SetLatency(latency + fEngineControl->fBufferSize);
+    }
+  };
+  update(fCapturePortList, fCaptureLatency);
+  update(fPlaybackPortList, fPlaybackLatency);
+  update(fMonitorPortList, 0);
 }
 
 jack_default_audio_sample_t* JackAudioDriver::GetBuffer(const std::vector<jack_port_id_t>& list,
                                                         int i) const {
   assert(i >= 0 && i < static_cast<int>(list.size()));
-  return static_cast<jack_default_audio_sample_t*>(
-      fGraphManager->GetBuffer(list[i], fEngineControl->fBufferSize));
+  return fGraphManager->GetBuffer(list[i], fEngineControl->fBufferSize);
 }
 
 jack_default_audio_sample_t* JackAudioDriver::GetInputBuffer(int channel) const {

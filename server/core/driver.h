@@ -3,6 +3,7 @@
 #include <jack/types.h>
 
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "common/client_interface.h"
@@ -155,9 +156,9 @@ class JackAudioDriver : public JackDriver {
   jack_default_audio_sample_t* GetOutputBuffer(int channel) const;
   jack_default_audio_sample_t* GetMonitorBuffer(int channel) const;
 
-  /// Registers one port and appends it to `list`.
-  int AddPort(std::vector<jack_port_id_t>& list, const char* name, unsigned flags,
-              jack_nframes_t latency);
+  /// Registers a port and appends it to `list`. `latency` is what it has beyond one period.
+  bool AddPort(std::vector<jack_port_id_t>& list, const std::string& name, unsigned flags,
+               jack_nframes_t latency);
   /// Writes the ports' latencies anew, after the period changed.
   void UpdateLatencies();
 

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr char DRIVER_DIR[] = PREFIX "/lib/tessmp";
+constexpr char kDriverDir[] = PREFIX "/lib/tessmp";
 
 bool IsDriverFile(std::string_view name) {
   const size_t dot = name.rfind('.');
@@ -114,9 +114,9 @@ JSList* jack_slist_append(JSList* list, void* data) {
 }
 
 JSList* jack_drivers_load(const JSList* drivers) {
-  DIR* dir = opendir(DRIVER_DIR);
+  DIR* dir = opendir(kDriverDir);
   if (!dir) {
-    jack_error("could not open driver directory %s: %s\n", DRIVER_DIR, strerror(errno));
+    jack_error("could not open driver directory %s: %s\n", kDriverDir, strerror(errno));
     return nullptr;
   }
   JSList* list = nullptr;
@@ -129,16 +129,16 @@ JSList* jack_drivers_load(const JSList* drivers) {
     }
   }
   if (closedir(dir) != 0) {
-    jack_error("error closing driver directory %s: %s\n", DRIVER_DIR, strerror(errno));
+    jack_error("error closing driver directory %s: %s\n", kDriverDir, strerror(errno));
   }
   if (!list) {
-    jack_error("could not find any drivers in %s!\n", DRIVER_DIR);
+    jack_error("could not find any drivers in %s!\n", kDriverDir);
   }
   return list;
 }
 
 jack_driver_desc_t* jack_drivers_get_descriptor(const JSList* drivers, const char* sofile) {
-  const std::string path = std::string(DRIVER_DIR) + "/" + sofile;
+  const std::string path = std::string(kDriverDir) + "/" + sofile;
   void* handle = dlopen(path.c_str(), RTLD_NOW | RTLD_GLOBAL);
   if (!handle) {
     jack_error("could not open driver .so '%s': %s\n", path.c_str(), dlerror());

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr long OPEN_TIMEOUT = 5'000'000;
+constexpr long kOpenTimeOut = 5'000'000;
 
 /// Whether the client has ended and only waits to be closed.
 bool IsLost(const JackClientInterface* client) {
@@ -145,7 +145,7 @@ int JackEngine::ExternalOpenAux(JackExternalClient* client, const char* name, in
     jack_error("Cannot open client");
     return -1;
   }
-  if (!fRunning || !fSignal->TimedWait(OPEN_TIMEOUT,
+  if (!fRunning || !fSignal->TimedWait(kOpenTimeOut,
                                        [this, cycle = fCycle.load()] { return fCycle != cycle; })) {
     jack_error("Driver is not running");
     return -1;

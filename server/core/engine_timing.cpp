@@ -26,7 +26,7 @@ void JackEngineTiming::GetTimeMeasure(jack_time_t callbackUsecs) {
   if (fLastTime == 0) {
     return;
   }
-  JackTimingMeasure& measure = fMeasure[fAudioCycle % MEASURES];
+  JackTimingMeasure& measure = fMeasure[fAudioCycle % kMeasures];
   measure.fAudioCycle = fAudioCycle;
   measure.fEngineTime = fLastTime;
   for (int i = 0; i < CLIENT_NUM; i++) {
@@ -51,11 +51,11 @@ void JackEngineTiming::CalcCPULoad() {
     }
   }
   fRollingClientUsecs[fRollingClientUsecsIndex] = end > fLastTime ? end - fLastTime : 0;
-  fRollingClientUsecsIndex = (fRollingClientUsecsIndex + 1) % ROLLING;
+  fRollingClientUsecsIndex = (fRollingClientUsecsIndex + 1) % kRolling;
   if (++fRollingClientUsecsCnt % fRollingInterval != 0) {
     return;
   }
-  const jack_time_t max = *std::max_element(fRollingClientUsecs, fRollingClientUsecs + ROLLING);
+  const jack_time_t max = *std::max_element(fRollingClientUsecs, fRollingClientUsecs + kRolling);
   const jack_time_t period = fEngineControl->fPeriodUsecs;
   fMaxUsecs = std::max(fMaxUsecs, max);
   fSpareUsecs = max < period ? period - max : 0;
@@ -67,7 +67,7 @@ void JackEngineTiming::CalcCPULoad() {
 }
 
 void JackEngineTiming::ClearRollingUsecs() {
-  std::fill_n(fRollingClientUsecs, ROLLING, 0);
+  std::fill_n(fRollingClientUsecs, kRolling, 0);
   fRollingClientUsecsCnt = 0;
   fRollingClientUsecsIndex = 0;
   fSpareUsecs = 0;

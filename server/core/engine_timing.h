@@ -41,18 +41,18 @@ class JackEngineTiming {
   void CalcCPULoad();
   void ClearRollingUsecs();
 
-  static constexpr int MEASURES = 1000;
-  static constexpr int ROLLING = 32;
+  static constexpr int kMeasures = 1000;
+  static constexpr int kRolling = 32;
 
   JackClientInterface** const fClientTable;
   JackGraphManager* const fGraphManager;
   JackEngineControl* const fEngineControl;
-  JackTimingMeasure fMeasure[MEASURES] = {};  // history, for a debugger
+  JackTimingMeasure fMeasure[kMeasures] = {};  // history, for a debugger
   jack_time_t fLastTime = 0, fCurTime = 0;
   jack_time_t fProcessTime = 0, fLastProcessTime = 0;
   jack_time_t fSpareUsecs = 0, fMaxUsecs = 0;
   uint32_t fAudioCycle = 0;
-  jack_time_t fRollingClientUsecs[ROLLING] = {};
+  jack_time_t fRollingClientUsecs[kRolling] = {};
   int fRollingClientUsecsCnt = 0;
   int fRollingClientUsecsIndex = 0;
   int fRollingInterval = 1;

@@ -7,7 +7,7 @@
 namespace {
 
 // Without a device nobody is late: a client may take its time, but not for ever.
-constexpr long FREEWHEEL_TIMEOUT = 10'000'000;
+constexpr long kTimeOut = 10'000'000;
 
 }  // namespace
 
@@ -19,7 +19,7 @@ int JackFreewheelDriver::Process() {
     fEngine->Process(fLastWaitUst);
     StartGraph();
     ProcessSlaves();
-    if (WaitForGraph(FREEWHEEL_TIMEOUT) < 0) {
+    if (WaitForGraph(kTimeOut) < 0) {
       jack_error("JackFreewheelDriver::ProcessSync SuspendRefNum error");
     }
     return 0;

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int AUDIO_REFNUM = 0;
+constexpr int kAudioRefNum = 0;
 
 }  // namespace
 
@@ -219,23 +219,23 @@ void JackServer::DisconnectAudioDriver() {
   const JackConnectionManager* manager = fGraphManager->ReadCurrentState();
   const auto name = [this](jack_port_id_t port) { return fGraphManager->GetPort(port)->GetName(); };
   fAudioConnections.clear();
-  const auto& outputs = manager->GetOutputPorts(AUDIO_REFNUM);
+  const auto& outputs = manager->GetOutputPorts(kAudioRefNum);
   for (int i = 0; i < outputs.GetItemCount(); i++) {
     const auto& connections = manager->GetConnections(outputs.GetItem(i));
     for (int k = 0; k < connections.GetItemCount(); k++) {
       fAudioConnections.push_back({name(outputs.GetItem(i)), name(connections.GetItem(k))});
     }
   }
-  const auto& inputs = manager->GetInputPorts(AUDIO_REFNUM);
+  const auto& inputs = manager->GetInputPorts(kAudioRefNum);
   for (int i = 0; i < inputs.GetItemCount(); i++) {
     const auto& connections = manager->GetConnections(inputs.GetItem(i));
     for (int k = 0; k < connections.GetItemCount(); k++) {
-      if (manager->GetOutputRefNum(connections.GetItem(k)) != AUDIO_REFNUM) {
+      if (manager->GetOutputRefNum(connections.GetItem(k)) != kAudioRefNum) {
         fAudioConnections.push_back({name(connections.GetItem(k)), name(inputs.GetItem(i))});
       }
     }
   }
-  fGraphManager->DisconnectAllPorts(AUDIO_REFNUM);
+  fGraphManager->DisconnectAllPorts(kAudioRefNum);
 }
 
 void JackServer::ReconnectAudioDriver() {
@@ -243,7 +243,7 @@ void JackServer::ReconnectAudioDriver() {
     const jack_port_id_t src = fGraphManager->GetPort(connection.src.c_str());
     const jack_port_id_t dst = fGraphManager->GetPort(connection.dst.c_str());
     if (src != NO_PORT && dst != NO_PORT) {
-      fEngine->PortConnect(AUDIO_REFNUM, src, dst);
+      fEngine->PortConnect(kAudioRefNum, src, dst);
     }
   }
   fAudioConnections.clear();

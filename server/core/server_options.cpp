@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr option LONG_OPTIONS[] = {{"driver", required_argument, nullptr, 'd'},
+constexpr option kLongOptions[] = {{"driver", required_argument, nullptr, 'd'},
                                    {"verbose", no_argument, nullptr, 'v'},
                                    {"help", no_argument, nullptr, 'h'},
                                    {"port-max", required_argument, nullptr, 'p'},
@@ -34,11 +34,11 @@ struct Range {
   char letter;
   int min, max;
 };
-constexpr Range RANGES[] = {{'L', 0, 256}, {'P', 1, 99}, {'t', 0, 60'000}, {'p', 1, 1'000'000}};
+constexpr Range kRanges[] = {{'L', 0, 256}, {'P', 1, 99}, {'t', 0, 60'000}, {'p', 1, 1'000'000}};
 
 /// Reads optarg as a number that is allowed for the option.
 bool ReadNumber(int letter, int* number) {
-  for (const Range& range : RANGES) {
+  for (const Range& range : kRanges) {
     if (range.letter == letter) {
       const char* end = optarg + strlen(optarg);
       const auto [rest, error] = std::from_chars(optarg, end, *number);
@@ -97,7 +97,7 @@ ServerCommand ParseServerOptions(const std::vector<std::string>& arguments,
   int letter;
   int portMax;
   while (options->driver.empty() &&
-         (letter = getopt_long(argc, argv.data(), "-ad:P:uvshVRL:STFl:t:mn:p:", LONG_OPTIONS,
+         (letter = getopt_long(argc, argv.data(), "-ad:P:uvshVRL:STFl:t:mn:p:", kLongOptions,
                                nullptr)) != -1) {
     bool valid = true;
     switch (letter) {

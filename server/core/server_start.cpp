@@ -18,13 +18,13 @@
 
 namespace {
 
-constexpr char TEMPORARY_DIR[] = "/tmp";
-constexpr char DEFAULT_NAME[] = "default";
-constexpr int PATIENT_TIMEOUT = 500;  // milliseconds, for clients without real-time scheduling
+constexpr char kTemporaryDir[] = "/tmp";
+constexpr char kDefaultName[] = "default";
+constexpr int kPatientTimeOut = 500;  // milliseconds, for clients without real-time scheduling
 
 // What the server of a client's own process is started with.
-const std::vector<std::string> BUILT_IN_OPTIONS = {"tessaly", "-R",        "-S", "-v",
-                                                   "-d",      "portaudio", "-p", "512"};
+const std::vector<std::string> kBuiltInOptions = {"tessaly", "-R",        "-S", "-v",
+                                                  "-d",      "portaudio", "-p", "512"};
 
 struct DirectoryCloser {
   void operator()(DIR* dir) const { closedir(dir); }
@@ -54,11 +54,11 @@ bool JackServerGlobals::Init() {
   std::lock_guard lock(clientCountLock);
   if (fClientCount == 0 && !fServer) {
     JackLog("JackServerGlobals Init\n");
-    for (size_t i = 0; i < BUILT_IN_OPTIONS.size(); i++) {
-      printf("arg %zu %s\n", i, BUILT_IN_OPTIONS[i].c_str());
+    for (size_t i = 0; i < kBuiltInOptions.size(); i++) {
+      printf("arg %zu %s\n", i, kBuiltInOptions[i].c_str());
     }
     ServerOptions options;
-    if (ParseServerOptions(BUILT_IN_OPTIONS, &options) != ServerCommand::Start ||
+    if (ParseServerOptions(kBuiltInOptions, &options) != ServerCommand::Start ||
         Start(options) != 0 || !fServer) {
       return false;
     }
@@ -109,7 +109,7 @@ int JackServerGlobals::Start(const ServerOptions& wanted) {
       break;
   }
 
-  int result = jack_register_server(DEFAULT_NAME);
+  int result = jack_register_server(kDefaultName);
   if (result != 0) {
     fprintf(stderr,
             result == EEXIST ? "tessaly: an audio server is running already\n"
@@ -117,16 +117,16 @@ int JackServerGlobals::Start(const ServerOptions& wanted) {
             strerror(result));
   } else {
     jack_cleanup_shm();
-    jack_cleanup_files(DEFAULT_NAME);
+    jack_cleanup_files(kDefaultName);
     DropForbiddenOptions(&options);
     if (!options.realtime && options.timeout == 0) {
-      options.timeout = PATIENT_TIMEOUT;
+      options.timeout = kPatientTimeOut;
     }
     result = JackStart(driver, params, options.sync, options.timeout, options.realtime,
                        options.priority, options.loopback, options.verbose, options.memoryLock);
     if (result < 0) {
       jack_error("Cannot start server... exit");
-      jack_unregister_server(DEFAULT_NAME);
+      jack_unregister_server(kDefaultName);
     }
   }
   jack_free_driver_params(params);
@@ -136,8 +136,8 @@ int JackServerGlobals::Start(const ServerOptions& wanted) {
 void JackServerGlobals::Stop() {
   JackStop();
   jack_cleanup_shm();
-  jack_cleanup_files(DEFAULT_NAME);
-  jack_unregister_server(DEFAULT_NAME);
+  jack_cleanup_files(kDefaultName);
+  jack_unregister_server(kDefaultName);
 }
 
 int JackStart(const jack_driver_desc_t* driver_desc, const JSList* driver_params, int sync,
@@ -183,12 +183,12 @@ int JackDelete() {
 // The server's directory
 
 const char* jack_user_dir() {
-  static const std::string dir = std::string(TEMPORARY_DIR) + "/jack-" + std::to_string(getuid());
+  static const std::string dir = std::string(kTemporaryDir) + "/jack-" + std::to_string(getuid());
   return dir.c_str();
 }
 
 const char* get_jack_server_dir(const char*) {
-  static const std::string dir = std::string(jack_user_dir()) + "/" + DEFAULT_NAME;
+  static const std::string dir = std::string(jack_user_dir()) + "/" + kDefaultName;
   return dir.c_str();
 }
 
@@ -196,7 +196,7 @@ void jack_cleanup_files(const char* server_name) {
   // Anybody can put a link or a directory of his own there: nothing is followed, and only what the
   // user owns is touched.
   const Directory user = OpenOwnDirectory(AT_FDCWD, jack_user_dir());
-  const Directory server = user ? OpenOwnDirectory(dirfd(user.get()), DEFAULT_NAME) : nullptr;
+  const Directory server = user ? OpenOwnDirectory(dirfd(user.get()), kDefaultName) : nullptr;
   if (!server) {
     return;
   }
@@ -208,7 +208,7 @@ void jack_cleanup_files(const char* server_name) {
       jack_error("cannot unlink `%s/%s' (%s)", path, name, strerror(errno));
     }
   }
-  if (unlinkat(dirfd(user.get()), DEFAULT_NAME, AT_REMOVEDIR) < 0) {
+  if (unlinkat(dirfd(user.get()), kDefaultName, AT_REMOVEDIR) < 0) {
     jack_error("cannot remove `%s' (%s)", path, strerror(errno));
   }
   if (rmdir(jack_user_dir()) < 0 && errno != ENOTEMPTY) {

@@ -10,13 +10,14 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <string_view>
 
 #include "common/time.h"
 
 namespace {
 
-constexpr int WAKE = -1;
-constexpr useconds_t PATIENCE = 200;  // a small part of a period
+constexpr int kWake = -1;
+constexpr useconds_t kPatience = 200;  // a small part of a period
 
 void AddEvent(int epoll, int fd, int refnum) {
   epoll_event event = {.events = EPOLLIN, .data = {.fd = refnum}};
@@ -31,7 +32,7 @@ StandIn::StandIn(JackGraphManager* manager, JackSynchro** table)
       fThread(JackGlobals::fInstance->MakeThread(this)),
       fEvents(epoll_create1(EPOLL_CLOEXEC)),
       fWake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
-  AddEvent(fEvents, fWake, WAKE);
+  AddEvent(fEvents, fWake, kWake);
 }
 
 StandIn::~StandIn() {
@@ -138,13 +139,13 @@ bool StandIn::IsIdle(const Client& client) {
   text[size] = 0;
   // The state follows the name, which may hold anything: T is stopped, t by a debugger.
   const char* const name_end = strrchr(text, ')');
-  return name_end && strchr("TtZX", name_end[2]);
+  return name_end && std::string_view("TtZX").find(name_end[2]) != std::string_view::npos;
 }
 
 bool StandIn::Execute() {
   const bool busy = PlayAll();
   if (busy) {
-    usleep(PATIENCE);
+    usleep(kPatience);
   }
   epoll_event event;
   if (epoll_wait(fEvents, &event, 1, busy ? 0 : -1) == 1) {
@@ -155,7 +156,7 @@ bool StandIn::Execute() {
 
 void StandIn::Hear(int event) {
   std::lock_guard lock(fLock);
-  if (event != WAKE) {
+  if (event != kWake) {
     Client& client = fClients[event];
     pollfd process = {.fd = client.process, .events = POLLIN, .revents = 0};
     if (poll(&process, 1, 0) == 1) {  // else the refnum has a new owner by now

@@ -10,8 +10,8 @@
 #include "common/graph_manager.h"
 
 /// Plays the part of clients that don't play it themselves, in silence. So a process that is killed
-/// in the middle of a period costs the others nothing, and one that hangs a single time-out. A
-/// client that comes back plays on.
+/// or stopped in the middle of a period costs the others nothing, and one that hangs a single
+/// time-out. A client that comes back plays on.
 class StandIn : public JackRunnableInterface {
  public:
   StandIn(JackGraphManager* manager, JackSynchro** table);

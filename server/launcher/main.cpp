@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr char USAGE[] =
+constexpr char kUsage[] =
     "Usage: tessaly [OPTION...] -d DRIVER [DRIVER'S OPTION...]\n"
     "Runs the audio server until it is interrupted. Example: tessaly -S -d timer -p 1024 -r 48000\n"
     "  -d, --driver NAME             the audio driver; -d NAME -h shows its options\n"
@@ -33,10 +33,10 @@ int main(int argc, char** argv) {
   ServerOptions options;
   switch (ParseServerOptions(std::vector<std::string>(argv, argv + argc), &options)) {
     case ServerCommand::Help:
-      fputs(USAGE, stdout);
+      fputs(kUsage, stdout);
       return 0;
     case ServerCommand::Bad:
-      fputs(USAGE, stderr);
+      fputs(kUsage, stderr);
       return 1;
     case ServerCommand::Start:
       break;

@@ -435,7 +435,8 @@ int Hub::Write(int number, const char* bytes, size_t size, Nanoseconds now) {
     if (event.head.type == SNDRV_SEQ_EVENT_NONE) {
       // Left out, as the real one does.
     } else if (event.head.queue == SNDRV_SEQ_QUEUE_DIRECT) {
-      result = Dispatch(event, now);
+      // Without a queue nothing could end a note.
+      result = event.head.type == SNDRV_SEQ_EVENT_NOTE ? -EINVAL : Dispatch(event, now);
     } else if (Queue* queue = FindQueue(event.head.queue)) {
       queue->Add(std::move(event), now);
       UpdateRoom(self);
@@ -461,20 +462,22 @@ void Hub::DeliverToSubscribers(const Event& event, Nanoseconds now) {
   for (const auto& subscription : subscriptions_) {
     if (!Same(subscription.sender, event.head.source)) continue;
     Event copy = event;
-    Queue* queue = subscription.flags & SNDRV_SEQ_PORT_SUBS_TIMESTAMP
-                       ? FindQueue(subscription.queue)
-                       : nullptr;
-    if (queue) {
-      copy.head.queue = subscription.queue;
-      copy.head.flags &= ~SNDRV_SEQ_TIME_STAMP_MASK;
-      if (subscription.flags & SNDRV_SEQ_PORT_SUBS_TIME_REAL) {
-        copy.head.flags |= SNDRV_SEQ_TIME_STAMP_REAL;
-        copy.head.time.time = queue->Time(now);
-      } else {
-        copy.head.time.tick = queue->Tick(now);
-      }
-    }
+    if (subscription.flags & SNDRV_SEQ_PORT_SUBS_TIMESTAMP)
+      Stamp(copy.head, subscription.queue, subscription.flags & SNDRV_SEQ_PORT_SUBS_TIME_REAL, now);
     DeliverTo(copy, subscription.dest, now);
+  }
+}
+
+void Hub::Stamp(snd_seq_event& event, int number, bool real_time, Nanoseconds now) {
+  const Queue* queue = FindQueue(number);
+  if (!queue) return;
+  event.queue = static_cast<unsigned char>(number);
+  event.flags &= ~SNDRV_SEQ_TIME_STAMP_MASK;
+  if (real_time) {
+    event.flags |= SNDRV_SEQ_TIME_STAMP_REAL;
+    event.time.time = queue->Time(now);
+  } else {
+    event.time.tick = queue->Tick(now);
   }
 }
 
@@ -488,6 +491,7 @@ int Hub::DeliverTo(const Event& event, snd_seq_addr destination, Nanoseconds now
   if (!client || !port) return -ENOENT;
   if (!(port->capability & SNDRV_SEQ_PORT_CAP_WRITE)) return -EPERM;
   if (destination.client == kThrough) {
+    if (Same(event.head.source, destination)) return -EMLINK;  // it is connected to itself
     Event copy = event;
     copy.head.source = destination;
     copy.head.dest = {SNDRV_SEQ_ADDRESS_SUBSCRIBERS, SNDRV_SEQ_ADDRESS_SUBSCRIBERS};
@@ -504,6 +508,8 @@ int Hub::DeliverTo(const Event& event, snd_seq_addr destination, Nanoseconds now
   std::vector<char> bytes((unit + event.tail.size() + unit - 1) / unit * unit);
   snd_seq_event head = event.head;
   head.dest = destination;
+  if (port->flags & SNDRV_SEQ_PORT_FLG_TIMESTAMP)
+    Stamp(head, port->time_queue, port->flags & SNDRV_SEQ_PORT_FLG_TIME_REAL, now);
   std::memcpy(bytes.data(), &head, unit);
   std::copy(event.tail.begin(), event.tail.end(), bytes.begin() + unit);
   if (!client->inbox->Deliver(bytes)) ++client->info.event_lost;
@@ -586,9 +592,15 @@ Nanoseconds Hub::Run(Nanoseconds now) {
         event->head.type = SNDRV_SEQ_EVENT_NOTEON;
         off.head.type = SNDRV_SEQ_EVENT_NOTEOFF;
         off.head.data.note.velocity = off.head.data.note.off_velocity;
-        off.head.flags |= SNDRV_SEQ_TIME_MODE_REL;
-        off.head.flags &= ~SNDRV_SEQ_TIME_STAMP_MASK;
-        off.head.time.tick = off.head.data.note.duration;
+        const unsigned duration = off.head.data.note.duration;
+        if (off.head.flags & SNDRV_SEQ_TIME_STAMP_REAL) {  // the duration is in milliseconds
+          snd_seq_real_time& time = off.head.time.time;
+          const Nanoseconds end = time.tv_nsec + duration * 1'000'000LL;
+          time.tv_sec += static_cast<unsigned>(end / 1'000'000'000);
+          time.tv_nsec = static_cast<unsigned>(end % 1'000'000'000);
+        } else {
+          off.head.time.tick += duration;
+        }
         queue.Add(std::move(off), now);
       }
       Dispatch(*event, now);

@@ -62,6 +62,7 @@ class Hub {
   int Dispatch(const Event& event, Nanoseconds now);
   int DeliverTo(const Event& event, snd_seq_addr destination, Nanoseconds now);
   void DeliverToSubscribers(const Event& event, Nanoseconds now);
+  void Stamp(snd_seq_event& event, int queue, bool real_time, Nanoseconds now);
   void ControlQueue(const Event& event, Nanoseconds now);
   void Announce(uint8_t type, snd_seq_addr address);
   void AnnounceSubscription(uint8_t type, int client, const snd_seq_port_subscribe& subscription);

@@ -2,6 +2,7 @@
 
 #include <pthread.h>
 
+#include "audioio/audioio.h"
 #include "control/tests/control-fixture.h"
 #include "setup/vmr-engine-driver.h"
 
@@ -98,6 +99,19 @@ TEST_F(ControlBaseTest, AnEngineThatHasEndedIsReplaced) {
 
   control.selected_chainsetup_object()->engine_driver_repp = nullptr;
   control.start();
+  wait_until_running();
+}
+
+TEST_F(ControlBaseTest, TheNextStartOpensALostDeviceAgain) {
+  add("a", "rtnull");
+  control.connect_chainsetup();
+  control.start();
+  wait_until_running();
+  control.stop_on_condition();
+  AUDIO_IO& device = *control.selected_chainsetup_object()->inputs[0];
+  device.close();  // as sound cards do after an error
+  control.start();
+  EXPECT_TRUE(device.is_open());
   wait_until_running();
 }
 

@@ -57,9 +57,10 @@ std::vector<std::string> Exports(const std::string& library) {
 }
 
 TEST(Exports, ClientLibraryHasTheApiAndNothingElse) {
-  const std::vector<std::string> names = Words(std::string(API) + " " + RING_BUFFER);
-  EXPECT_EQ(names.size(), 97u);
-  EXPECT_EQ(Exports("libtessaly.so"), names);
+  const std::vector<std::string> functions = Words(std::string(API) + " " + RING_BUFFER);
+  EXPECT_EQ(functions.size(), 97u);
+  EXPECT_EQ(Exports("libtessaly.so"),
+            Words(std::string(API) + " " + RING_BUFFER + " jack_error_callback jack_verbose"));
 }
 
 TEST(Exports, ServerLibraryServesClientsInItsProcess) {

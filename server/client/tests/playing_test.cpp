@@ -3,14 +3,16 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <jack/transport.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <memory>
 #include <string>
 #include <thread>
 #include <vector>
 
-#include "test_server.h"
+#include "client/tests/test_server.h"
 
 TEST(Playing, ProcessesHearEachOtherInTheSamePeriod) {
   TestServer server;
@@ -117,6 +119,43 @@ TEST(Playing, NamesOfEveryKind) {
   EXPECT_EQ(jack_get_client_name(player), std::string(64, 'x'));
   const std::string taken(64, 'x');
   EXPECT_EQ(jack_client_new(taken.c_str()), nullptr);
+}
+
+TEST(Playing, OneProgramGetsAName) {
+  TestServer server;
+  struct Counts {
+    std::atomic<int> round, tried, opened, heard, finished;
+  };
+  auto* const counts = static_cast<Counts*>(
+      mmap(nullptr, sizeof(Counts), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  constexpr int PROGRAMS = 6, ROUNDS = 10;
+  std::vector<std::unique_ptr<Process>> programs;
+  for (int i = 0; i < PROGRAMS; i++) {
+    programs.push_back(std::make_unique<Process>([counts] {
+      for (int round = 1; round <= ROUNDS; round++) {
+        WaitFor([&] { return counts->round == round; });
+        jack_client_t* const client = jack_client_new("same");
+        counts->tried++;
+        if (client) {
+          counts->opened++;
+          // The server must speak to this one, too.
+          std::atomic<int> heard = 0;
+          jack_set_thread_init_callback(
+              client, [](void* arg) { ++*static_cast<std::atomic<int>*>(arg); }, &heard);
+          counts->heard += jack_activate(client) == 0 && heard == 2;
+          WaitFor([&] { return counts->tried == round * PROGRAMS; });
+          jack_client_close(client);
+        }
+        counts->finished++;
+      }
+    }));
+  }
+  for (int round = 1; round <= ROUNDS; round++) {
+    counts->round = round;
+    ASSERT_TRUE(WaitFor([&] { return counts->finished == round * PROGRAMS; }));
+    EXPECT_EQ(counts->opened, round);
+    EXPECT_EQ(counts->heard, round);
+  }
 }
 
 TEST(Playing, OneTransportForAll) {

@@ -5,7 +5,7 @@
 
 #include <mutex>
 
-#include "test_server.h"
+#include "client/tests/test_server.h"
 
 namespace {
 

@@ -9,24 +9,15 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <chrono>
 #include <cstdlib>
 #include <functional>
 #include <stdexcept>
 #include <string>
-#include <thread>
 #include <vector>
 
-// What the tests of the client library share. They run in a /dev/shm of their own.
+#include "common/tests/wait_for.h"
 
-/// Waits until `condition` holds; false when it takes much too long.
-inline bool WaitFor(const std::function<bool()>& condition) {
-  for (int i = 0; i < 12000; i++) {
-    if (condition()) return true;
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
-  return false;
-}
+// What the tests of the client library share. They run in a /dev/shm of their own.
 
 /// Another process, which ends with this object at the latest.
 class Process {

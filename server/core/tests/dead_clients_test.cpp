@@ -91,7 +91,7 @@ TEST(DeadClients, MayHaveAProcessThatStillEnds) {
 }
 
 TEST(DeadClients, MayOnlyHaveBeenStopped) {
-  TestServer server;
+  TestServer server(256, MINUTE);
   Victim victim("victim");
   std::atomic<int> heard = 0, silent = 0;
   Player survivor("survivor", [&](const float* in, auto, auto) {

@@ -8,7 +8,7 @@
 #include <functional>
 
 #include "core/server_start.h"
-#include "core/tests/wait_until.h"
+#include "common/tests/wait_for.h"
 
 extern "C" {
 jack_client_t* my_jack_internal_client_new(const char* name);
@@ -39,7 +39,7 @@ class Player {
   bool IsConnectedTo(const char* port) const { return jack_port_connected_to(out_, port); }
   void AwaitCycles(int count) {
     const int from = cycles;
-    ASSERT_TRUE(WaitUntil([&] { return cycles - from >= count; }));
+    ASSERT_TRUE(WaitFor([&] { return cycles - from >= count; }));
   }
 
   jack_client_t* Get() const { return client_; }
@@ -100,7 +100,7 @@ TEST_P(ServerTest, ClientsHearEachOtherInTheSamePeriod) {
     std::fill_n(out, frames, played.load());
   });
   ASSERT_EQ(source.Connect("source:out", "sink:in"), 0);
-  EXPECT_TRUE(WaitUntil([&] { return same >= 20; }));
+  EXPECT_TRUE(WaitFor([&] { return same >= 20; }));
 }
 
 TEST_P(ServerTest, LoopbackGivesBackWhatItGets) {
@@ -112,7 +112,7 @@ TEST_P(ServerTest, LoopbackGivesBackWhatItGets) {
   });
   ASSERT_EQ(player.Connect("player:out", "loopback:loopback:in1"), 0);
   ASSERT_EQ(player.Connect("loopback:loopback:out1", "player:in"), 0);
-  EXPECT_TRUE(WaitUntil([&] { return heard >= 20; }));
+  EXPECT_TRUE(WaitFor([&] { return heard >= 20; }));
 
   // A cycle that waited for the loopback driver would take a time-out each.
   ASSERT_EQ(jack_set_freewheel(player.Get(), 1), 0);
@@ -151,7 +151,7 @@ TEST_P(ServerTest, PeriodCanChangeAtAnyTime) {
   const auto change = [&](jack_nframes_t frames) {
     ASSERT_EQ(jack_set_buffer_size(player.Get(), frames), 0);
     EXPECT_EQ(jack_get_buffer_size(player.Get()), frames);
-    EXPECT_TRUE(WaitUntil([&] { return player.frames == frames; }));
+    EXPECT_TRUE(WaitFor([&] { return player.frames == frames; }));
     player.AwaitCycles(5);
   };
   change(1024);

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr char DEFAULT_DEVICE[] = "hw:0";
+constexpr char kDefaultDevice[] = "hw:0";
 
 /// Paces the server by a sound card. While the card fails, the machine's clock takes over and the
 /// card is tried again after two seconds, four and so on; one that was unplugged is looked for at
@@ -198,7 +198,7 @@ extern "C" __attribute__((visibility("default"))) jack_driver_desc_t* driver_get
                                       .value = {},
                                       .short_desc = "Sound card",
                                       .long_desc = "Sound card, by its name in ALSA"};
-  std::copy(std::begin(DEFAULT_DEVICE), std::end(DEFAULT_DEVICE), device.value.str);
+  std::copy(std::begin(kDefaultDevice), std::end(kDefaultDevice), device.value.str);
   return MakeDeviceDescriptor("alsa", {device});
 }
 
@@ -206,5 +206,5 @@ extern "C" __attribute__((visibility("default"))) JackDriverClientInterface* dri
     JackEngine* engine, JackSynchro** table, const JSList* params) {
   const auto* device = FindDriverOption(params, 'd');
   return OpenDeviceDriver(std::make_unique<AlsaDriver>(engine, table), ReadDeviceOptions(params),
-                          device ? device->str : DEFAULT_DEVICE, 0, 0);
+                          device ? device->str : kDefaultDevice, 0, 0);
 }

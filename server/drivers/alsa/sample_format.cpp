@@ -6,22 +6,22 @@
 
 namespace {
 
-constexpr float FULL_SCALE = 2147483648.0f;
+constexpr float kFullScale = 2147483648.0f;
 
 /// Integers of so many bits, in the lower bytes of so many. They pass through 32 bits.
 template <int BITS, size_t BYTES>
 struct Integer {
-  static constexpr int UNUSED = 32 - BITS;
+  static constexpr int kUnused = 32 - BITS;
   // The highest value whose rounding stays in range.
-  static constexpr float TOP =
-      FULL_SCALE - (BITS == 32 ? 128.0f : static_cast<float>(1u << UNUSED));
+  static constexpr float kTop =
+      kFullScale - (BITS == 32 ? 128.0f : static_cast<float>(1u << kUnused));
 
   static void Encode(const float* from, char* to, size_t stride, size_t frames) {
     for (size_t i = 0; i < frames; i++) {
-      const float sample = from[i] == from[i] ? from[i] * FULL_SCALE : 0.0f;
-      int32_t value = static_cast<int32_t>(std::clamp(sample, -FULL_SCALE, TOP));
-      if constexpr (UNUSED > 0) {
-        value = (value + (1 << (UNUSED - 1))) >> UNUSED;
+      const float sample = from[i] == from[i] ? from[i] * kFullScale : 0.0f;
+      int32_t value = static_cast<int32_t>(std::clamp(sample, -kFullScale, kTop));
+      if constexpr (kUnused > 0) {
+        value = (value + (1 << (kUnused - 1))) >> kUnused;
       }
       memcpy(to + i * stride, &value, BYTES);
     }
@@ -31,7 +31,7 @@ struct Integer {
     for (size_t i = 0; i < frames; i++) {
       uint32_t value = 0;
       memcpy(&value, from + i * stride, BYTES);
-      to[i] = static_cast<float>(static_cast<int32_t>(value << UNUSED)) / FULL_SCALE;
+      to[i] = static_cast<float>(static_cast<int32_t>(value << kUnused)) / kFullScale;
     }
   }
 };
@@ -56,7 +56,7 @@ constexpr SampleFormat Format(snd_pcm_format_t alsa, size_t bytes) {
 
 }  // namespace
 
-const SampleFormat SAMPLE_FORMATS[5] = {Format<Integer<32, 4>>(SND_PCM_FORMAT_S32_LE, 4),
+const SampleFormat kSampleFormats[5] = {Format<Integer<32, 4>>(SND_PCM_FORMAT_S32_LE, 4),
                                         Format<Float>(SND_PCM_FORMAT_FLOAT_LE, 4),
                                         Format<Integer<24, 4>>(SND_PCM_FORMAT_S24_LE, 4),
                                         Format<Integer<24, 3>>(SND_PCM_FORMAT_S24_3LE, 3),

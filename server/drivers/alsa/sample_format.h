@@ -15,4 +15,4 @@ struct SampleFormat {
 };
 
 /// The best first.
-extern const SampleFormat SAMPLE_FORMATS[5];
+extern const SampleFormat kSampleFormats[5];

@@ -3,13 +3,15 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <string>
 #include <vector>
 
 #include "common/log.h"
 
 namespace {
 
-constexpr int MAX_CHANNELS = 256;
+constexpr int kMaxChannels = 256;
+constexpr jack_nframes_t kMinRate = 1000;  // the server can only stop at the end of a period
 
 jack_driver_option_desc_t Number(const char* name, char letter, jack_driver_option_type_t type,
                                  int value, const char* description) {
@@ -26,25 +28,20 @@ jack_driver_option_desc_t Number(const char* name, char letter, jack_driver_opti
 }  // namespace
 
 int DeviceDriver::Attach() {
-  const auto add = [this](const char* format, int channels, std::vector<jack_port_id_t>& list,
-                          unsigned flags, jack_nframes_t latency) {
-    for (int i = 1; i <= channels; i++) {
-      char name[32];
-      snprintf(name, sizeof name, format, i);
-      if (AddPort(list, name, flags | JackPortIsPhysical | JackPortIsTerminal,
-                  latency + fEngineControl->fBufferSize) < 0) {
-        jack_error("driver: cannot register port for %s", name);
-        return false;
-      }
+  constexpr unsigned kDevice = JackPortIsPhysical | JackPortIsTerminal;
+  for (int i = 1; i <= fCaptureChannels; i++) {
+    if (!AddPort(fCapturePortList, "alsa_pcm:capture_" + std::to_string(i),
+                 kDevice | JackPortIsOutput, fCaptureLatency)) {
+      return -1;
     }
-    return true;
-  };
-  return add("alsa_pcm:capture_%d", fCaptureChannels, fCapturePortList, JackPortIsOutput,
-             fCaptureLatency) &&
-                 add("alsa_pcm:playback_%d", fPlaybackChannels, fPlaybackPortList, JackPortIsInput,
-                     fPlaybackLatency)
-             ? 0
-             : -1;
+  }
+  for (int i = 1; i <= fPlaybackChannels; i++) {
+    if (!AddPort(fPlaybackPortList, "alsa_pcm:playback_" + std::to_string(i),
+                 kDevice | JackPortIsInput, fPlaybackLatency)) {
+      return -1;
+    }
+  }
+  return 0;
 }
 
 jack_driver_desc_t* MakeDeviceDescriptor(const char* name,
@@ -54,7 +51,7 @@ jack_driver_desc_t* MakeDeviceDescriptor(const char* name,
       Number("period", 'p', JackDriverParamUInt, static_cast<int>(defaults.frames),
              "Frames per period, 1 to 8192"),
       Number("rate", 'r', JackDriverParamUInt, static_cast<int>(defaults.rate),
-             "Frames per second"),
+             "Frames per second, from 1000"),
       Number("inchannels", 'i', JackDriverParamInt, defaults.inputs, "Number of capture channels"),
       Number("outchannels", 'o', JackDriverParamInt, defaults.outputs,
              "Number of playback channels")};
@@ -106,13 +103,13 @@ JackDriverClientInterface* OpenDeviceDriver(std::unique_ptr<DeviceDriver> driver
     jack_error("A period must have 1 to %u frames, not %u", BUFFER_SIZE_MAX, options.frames);
     return nullptr;
   }
-  if (options.rate < 1) {
-    jack_error("The sample rate must be above 0");
+  if (options.rate < kMinRate) {
+    jack_error("The sample rate must be at least %u Hz, not %u", kMinRate, options.rate);
     return nullptr;
   }
   for (const int channels : {options.inputs, options.outputs}) {
-    if (channels < 0 || channels > MAX_CHANNELS) {
-      jack_error("A device has 0 to %d channels in each direction, not %d", MAX_CHANNELS, channels);
+    if (channels < 0 || channels > kMaxChannels) {
+      jack_error("A device has 0 to %d channels in each direction, not %d", kMaxChannels, channels);
       return nullptr;
     }
   }

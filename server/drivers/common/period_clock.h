@@ -20,7 +20,7 @@ class PeriodClock {
   Nanoseconds PeriodStart(int64_t period) const;
   int64_t PeriodAt(Nanoseconds time) const;
 
-  int64_t frames_ = 1, rate_ = 1;
-  Nanoseconds start_ = 0;
-  int64_t period_ = 0;
+  int64_t fFrames = 1, fRate = 1;
+  Nanoseconds fStart = 0;
+  int64_t fPeriod = 0;
 };

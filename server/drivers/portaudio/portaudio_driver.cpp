@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr char CARD[] = PREFIX "/lib/tessmp/jack_alsa.so";
-constexpr char TIMER[] = PREFIX "/lib/tessmp/jack_timer.so";
+constexpr char kCard[] = PREFIX "/lib/tessmp/jack_alsa.so";
+constexpr char kTimer[] = PREFIX "/lib/tessmp/jack_timer.so";
 
 // Closed together with this file, when the driver is gone.
 std::unique_ptr<jack_driver_info_t, DriverFileCloser> device;
@@ -27,7 +27,7 @@ extern "C" __attribute__((visibility("default"))) jack_driver_desc_t* driver_get
 
 extern "C" __attribute__((visibility("default"))) JackDriverClientInterface* driver_initialize(
     JackEngine* engine, JackSynchro** table, const JSList* params) {
-  for (const char* file : {CARD, TIMER}) {
+  for (const char* file : {kCard, kTimer}) {
     if (access(file, R_OK) != 0) {
       continue;
     }

@@ -13,7 +13,7 @@
 #include <string>
 #include <vector>
 
-#include "core/tests/wait_until.h"
+#include "common/tests/wait_for.h"
 
 namespace {
 
@@ -91,7 +91,7 @@ std::vector<std::string> FilesLeft() {
 TEST(Launcher, RunsQuietlyUntilItIsStopped) {
   for (const int signal : {SIGINT, SIGTERM}) {
     Launcher server(TIMER);
-    ASSERT_TRUE(WaitUntil(Launcher::Serves));
+    ASSERT_TRUE(WaitFor(Launcher::Serves));
     Launcher second(TIMER);
     EXPECT_EQ(second.Wait(), 1);
     EXPECT_EQ(second.Output(), "tessaly: an audio server is running already\n");
@@ -104,11 +104,11 @@ TEST(Launcher, RunsQuietlyUntilItIsStopped) {
 
 TEST(Launcher, StartsAfterOneThatWasKilled) {
   Launcher first(TIMER);
-  ASSERT_TRUE(WaitUntil(Launcher::Serves));
+  ASSERT_TRUE(WaitFor(Launcher::Serves));
   first.Stop(SIGKILL);
   fs::remove("/dev/shm/jack_fifo.loopback");
   Launcher server(TIMER);
-  ASSERT_TRUE(WaitUntil(Launcher::Serves));
+  ASSERT_TRUE(WaitFor(Launcher::Serves));
   EXPECT_EQ(server.Stop(SIGTERM), 0);
   EXPECT_EQ(server.Output(), "");
   EXPECT_THAT(FilesLeft(), testing::ElementsAre("jack-shm-registry"));
@@ -130,6 +130,7 @@ TEST(Launcher, SaysWhyItCannotStart) {
       {{"-m", "-d", "timer", "-p", "0"}, 1, "A period must have 1 to 8192 frames, not 0"},
       {{"-m", "-d", "timer", "-p", "8193"}, 1, "A period must have 1 to 8192 frames, not 8193"},
       {{"-m", "-d", "timer", "-r", "0"}, 1, "sample rate"},
+      {{"-m", "-d", "timer", "-r", "48"}, 1, "The sample rate must be at least 1000 Hz, not 48"},
       {{"-m", "-d", "timer", "-i", "257"}, 1, "0 to 256 channels"},
       {{"-m", "-d", "timer", "-o-5"}, 1, "A device has 0 to 256 channels"},
   };
@@ -156,7 +157,7 @@ TEST(Launcher, SurvivesAnyDriverOptions) {
       arguments.emplace_back(values[random() % std::size(values)]);
     }
     Launcher launcher(arguments);
-    ASSERT_TRUE(WaitUntil([&] { return Launcher::Serves() || launcher.HasEnded(); }));
+    ASSERT_TRUE(WaitFor([&] { return Launcher::Serves() || launcher.HasEnded(); }));
     const bool ended = launcher.HasEnded();
     const int status = launcher.Stop(SIGTERM);
     EXPECT_TRUE(status == 0 || (ended && status == 1))
@@ -171,7 +172,7 @@ TEST(Launcher, WorksForAUserWithoutRights) {
   fs::remove("/dev/shm/jack-shm-registry");
   const Launcher server({"-R", "-S", "-d", "timer"},
                         {"setpriv", "--reuid=65534", "--regid=65534", "--clear-groups"});
-  ASSERT_TRUE(WaitUntil(Launcher::Serves));
+  ASSERT_TRUE(WaitFor(Launcher::Serves));
   const std::string warning = server.Output();
   EXPECT_THAT(warning, HasSubstr("no right to real-time scheduling"));
   EXPECT_EQ(std::count(warning.begin(), warning.end(), '\n'), 1) << warning;

@@ -237,7 +237,7 @@ TEST_F(AlsaDriverTest, ChangesItsPeriod) {
 }
 
 TEST_F(AlsaDriverTest, SaysWhyACardIsOfNoUse) {
-  for (const char* options : {"-d nowhere", "-r 7", "-i 0 -o 0"}) {
+  for (const char* options : {"-d nowhere", "-r 1007", "-i 0 -o 0"}) {
     const house::Outcome run = house::Run(std::string("tessaly -m -d alsa ") + options);
     EXPECT_EQ(run.status, 1);
     EXPECT_THAT(run.output, testing::HasSubstr("Cannot use the sound card"));

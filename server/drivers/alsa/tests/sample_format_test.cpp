@@ -10,7 +10,7 @@ namespace {
 TEST(SampleFormat, ClipsAndRounds) {
   const float played[] = {0, 0.5f, -0.5f, 1, 7, -1, -7, INFINITY, -INFINITY, NAN, 0.7f / 32768};
   constexpr size_t COUNT = std::size(played);
-  for (const SampleFormat& format : SAMPLE_FORMATS) {
+  for (const SampleFormat& format : kSampleFormats) {
     if (format.alsa == SND_PCM_FORMAT_FLOAT_LE) {
       continue;
     }
