@@ -1,5 +1,6 @@
 #include "core/request_connection.h"
 
+#include <signal.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -30,10 +31,10 @@ int BodySize(int type) {
                     JackClientCloseRequest, JackClientNotificationRequest>(type);
 }
 
-bool ComesFromThisProcess(int fd) {
+int PeerOf(int fd) {
   ucred peer = {};
   socklen_t size = sizeof(peer);
-  return getsockopt(fd, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.pid == getpid();
+  return getsockopt(fd, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 ? peer.pid : 0;
 }
 
 bool IsPort(jack_port_id_t port) { return port > 0 && port < PORT_NUM; }
@@ -41,9 +42,13 @@ bool IsPort(jack_port_id_t port) { return port > 0 && port < PORT_NUM; }
 }  // namespace
 
 RequestConnection::RequestConnection(JackServer* server, std::unique_ptr<JackClientSocket> socket)
-    : fServer(server),
-      fSocket(std::move(socket)),
-      fIsEngine(ComesFromThisProcess(fSocket->GetFd())) {}
+    : fServer(server), fSocket(std::move(socket)), fProcess(PeerOf(fSocket->GetFd())) {}
+
+bool RequestConnection::IsEngine() const { return fProcess == getpid(); }
+
+bool RequestConnection::IsOrphan() const {
+  return fProcess > 0 && kill(fProcess, 0) < 0 && errno == ESRCH;
+}
 
 RequestConnection::Outcome RequestConnection::HandleRequest(bool hung_up) {
   Progress progress = Receive(kTypeSize);
@@ -230,7 +235,7 @@ bool RequestConnection::CloseClient() {
 void RequestConnection::Notify() {
   JackLog("JackRequest::Notification\n");
   JackClientNotificationRequest request;
-  if (fIsEngine && request.Read(this) == 0) {
+  if (IsEngine() && request.Read(this) == 0) {
     fServer->Notify(request.fRefNum, request.fNotify, request.fValue);
   }
 }

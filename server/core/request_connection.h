@@ -25,7 +25,9 @@ class RequestConnection : private JackChannelTransaction {
   /// -1 until the client is open.
   int GetRefNum() const { return fRefNum; }
   /// Whether this is the engine's own connection, the only one that may send notices.
-  bool IsEngine() const { return fIsEngine; }
+  bool IsEngine() const;
+  /// Whether its process has ended. A child that the process had may hold the connection open.
+  bool IsOrphan() const;
 
  private:
   enum Progress { Complete, Partial, Lost };
@@ -50,7 +52,7 @@ class RequestConnection : private JackChannelTransaction {
 
   JackServer* const fServer;
   const std::unique_ptr<JackClientSocket> fSocket;
-  const bool fIsEngine;
+  const int fProcess;  // of the peer; 0: not known
   int fRefNum = -1;
   bool fClosed = false;
   char fRequest[1024];

@@ -84,6 +84,8 @@ bool JackSocketServerChannel::Execute() {
     if (entry.revents != 0) {
       JackLog("fPollTable i = %ld fd = %ld\n", static_cast<long>(i), static_cast<long>(entry.fd));
       HandleEvents(entry.fd, entry.revents);
+    } else if (fSocketTable.at(entry.fd)->IsOrphan()) {
+      KillClient(entry.fd);
     }
   }
   if (fClosing) {

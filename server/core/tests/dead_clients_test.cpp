@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/mman.h>
 #include <sys/syscall.h>
 
 #include <algorithm>
@@ -88,6 +89,25 @@ TEST(DeadClients, MayHaveAProcessThatStillEnds) {
   ASSERT_TRUE(survivor.Activate());
   ASSERT_TRUE(WaitFor([&] { return survivor.Connect("dying:out", "survivor:in"); }));
   EXPECT_TRUE(survivor.PlaysOn(100));
+}
+
+// It holds all connections of its parent.
+TEST(DeadClients, MayLeaveAChild) {
+  TestServer server(256, MINUTE);
+  auto* const child = static_cast<std::atomic<pid_t>*>(
+      mmap(nullptr, sizeof(pid_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  Process parent([child] {
+    Player player("parent");
+    player.Activate();
+    const pid_t pid = fork();
+    if (pid > 0) *child = pid;
+    for (;;) pause();
+  });
+  ASSERT_TRUE(WaitFor([&] { return *child > 0; }));
+  parent.End(SIGKILL);
+  Player again("parent");
+  EXPECT_TRUE(again.Activate() && again.PlaysOn());
+  kill(*child, SIGKILL);
 }
 
 TEST(DeadClients, MayOnlyHaveBeenStopped) {

@@ -7,8 +7,8 @@
 #include <atomic>
 #include <functional>
 
-#include "core/server_start.h"
 #include "common/tests/wait_for.h"
+#include "core/server_start.h"
 
 extern "C" {
 jack_client_t* my_jack_internal_client_new(const char* name);
