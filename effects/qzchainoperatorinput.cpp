@@ -1,5 +1,6 @@
 #include "qzchainoperatorinput.h"
 
+#include <QEvent>
 #include <QTabBar>
 #include <QTabWidget>
 #include <QVBoxLayout>
@@ -31,6 +32,7 @@ QZChainOperatorInput::QZChainOperatorInput(QWidget* parent, const char* name)
   });
   // The arrow keys choose an effect, from the start.
   map_tabs_->tabBar()->setFocusPolicy(Qt::NoFocus);
+  map_tabs_->tabBar()->installEventFilter(this);
   map_tabs_->currentWidget()->setFocus();
 
   auto* layout = new QVBoxLayout(this);
@@ -48,6 +50,13 @@ std::unique_ptr<CHAIN_OPERATOR> QZChainOperatorInput::new_choice() const {
   const auto* page = static_cast<const QZObjectMap*>(map_tabs_->currentWidget());
   const auto* prototype = dynamic_cast<const CHAIN_OPERATOR*>(page->object());
   return std::unique_ptr<CHAIN_OPERATOR>(prototype ? prototype->new_instance() : nullptr);
+}
+
+bool QZChainOperatorInput::eventFilter(QObject* /*tab_bar*/, QEvent* event) {
+  // Also when the tab is the current one already.
+  if (event->type() == QEvent::Shortcut || event->type() == QEvent::MouseButtonRelease)
+    map_tabs_->currentWidget()->setFocus();
+  return false;
 }
 
 void QZChainOperatorInput::update_results() { configuration_->update_results(); }

@@ -23,6 +23,8 @@ class QZChainOperatorInput : public QZInput {
     return placeholder_;
   }
 
+  bool eventFilter(QObject* tab_bar, QEvent* event) override;
+
  public Q_SLOTS:
   void update_results() override;
 

@@ -4,6 +4,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScreen>
 #include <QShortcut>
 #include <QStatusBar>
 #include <QTimer>
@@ -27,7 +28,8 @@ constexpr int kMeterFrame = 10;
 void QZInterface::init_layout() {
   setWindowTitle(QString("Stompra v") + STOMPRA_VERSION + " - the real audio processor!");
   setContentsMargins(kMargin, kMargin, kMargin, 0);
-  resize(8 * kMeterStep + kMeterFrame + 2 * kMargin, 690);
+  resize(QSize(8 * kMeterStep + kMeterFrame + 2 * kMargin, 690)
+             .boundedTo(screen()->availableSize() - QSize(40, 40)));
   main_layout_ = new QVBoxLayout(this);
   main_layout_->setContentsMargins(0, 0, 0, 0);
 

@@ -114,9 +114,14 @@ void QZInterface::fill_chain() {
 
 void QZInterface::report_failed_start(const std::string& reason) {
   needs_setup_ = true;
+  show();  // who reads the message sees the names behind it, also when the program starts
+  QString details = QString::fromStdString(reason).trimmed();
+  if (details.contains("common sampling rate"))
+    details +=
+        "\n\nTo play a file at the audio server's rate, write resample,auto,FILE as the input.";
   QMessageBox box(QMessageBox::Information, "stompra", "Unable to start processing!",
                   QMessageBox::Ok, this);
-  box.setInformativeText(QString::fromStdString(reason).trimmed());
+  box.setInformativeText(details);
   box.exec();
 }
 

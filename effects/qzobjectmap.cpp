@@ -17,27 +17,27 @@ QZObjectMap::QZObjectMap(VMR_OBJECT_MAP* map, QWidget* parent, const char* name)
   auto* group = new QGroupBox(this);
   group->setObjectName("objgroup");
   group->setFlat(true);
-  auto* list = new QListWidget(group);
-  list->setObjectName("objlist");
-  list->setUniformItemSizes(true);
+  list_ = new QListWidget(group);
+  list_->setObjectName("objlist");
+  list_->setUniformItemSizes(true);
 
-  list->addItem("<none>");
+  list_->addItem("<none>");
   if (map_)
     for (const std::string& keyword : map_->registered_objects()) {
       const VMR_OBJECT* object = map_->object(keyword);
-      list->addItem(QString::fromStdString(object ? object->name() : keyword));
+      list_->addItem(QString::fromStdString(object ? object->name() : keyword));
     }
-  list->setCurrentRow(0);
+  list_->setCurrentRow(0);
   update_object(0);
-  connect(list, &QListWidget::currentRowChanged, this, &QZObjectMap::update_object);
+  connect(list_, &QListWidget::currentRowChanged, this, &QZObjectMap::update_object);
 
   auto* group_layout = new QVBoxLayout(group);
   group_layout->setContentsMargins(0, 0, 0, 0);
-  group_layout->addWidget(list);
+  group_layout->addWidget(list_);
   auto* layout = new QVBoxLayout(this);
   layout->setContentsMargins(0, 0, 0, 0);
   layout->addWidget(group);
-  setFocusProxy(list);
+  setFocusProxy(list_);
 }
 
 void QZObjectMap::update_object(int index) {
@@ -50,4 +50,8 @@ void QZObjectMap::update_object(int index) {
   }
   Q_EMIT changed();
   DBC_ENSURE(object_ || is_empty_, "object_rep != 0 || empty_rep == true");
+}
+
+void QZObjectMap::resizeEvent(QResizeEvent* /*event*/) {
+  list_->scrollToItem(list_->currentItem());
 }

@@ -2,6 +2,7 @@
 
 #include "qzinput.h"
 
+class QListWidget;
 class VMR_OBJECT;
 class VMR_OBJECT_MAP;
 
@@ -20,6 +21,9 @@ class QZObjectMap : public QZInput {
  public Q_SLOTS:
   void update_results() override {}
 
+ protected:
+  void resizeEvent(QResizeEvent* event) override;
+
  private Q_SLOTS:
   /// 0 is "<none>".
   void update_object(int index);
@@ -28,4 +32,5 @@ class QZObjectMap : public QZInput {
   VMR_OBJECT_MAP* const map_;
   const VMR_OBJECT* object_ = nullptr;
   bool is_empty_ = false;
+  QListWidget* list_;
 };

@@ -48,6 +48,7 @@ QZOperatorConfiguration::QZOperatorConfiguration(OPERATOR* shown, QWidget* paren
   rows_layout->setContentsMargins(0, 0, 5, 0);
   grid_ = new QGridLayout;
   grid_->setColumnStretch(2, 1);
+  grid_->setVerticalSpacing(2);
   rows_layout->addLayout(grid_);
   rows_layout->addStretch(1);
   area->setWidget(rows);

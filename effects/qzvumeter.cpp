@@ -171,20 +171,21 @@ void QZVUMeter::paintEvent(QPaintEvent* event) {
 void QZVUMeter::draw_texts(QPainter& painter) const {
   painter.setPen(Qt::gray);
   painter.setFont(QFont("Courier", 8));
+  int free_until = width();
   const auto draw = [&](int left, int right, const QString& text) {
-    QRect place;
-    painter.drawText(QRect(QPoint(left, 12), QPoint(right, 21)), Qt::AlignCenter | Qt::TextDontClip,
-                     text, &place);
-    return place.left();
+    constexpr int kFlags = Qt::AlignCenter | Qt::TextDontClip;
+    const QRect box(QPoint(left, 12), QPoint(right, 21));
+    const QRect place = painter.boundingRect(box, kFlags, text);
+    if (place.right() + 2 > free_until) return;  // a narrow meter has no room for all of them
+    painter.drawText(box, kFlags, text);
+    free_until = place.left();
   };
-  draw(7, 16, "dB");
-  int free_until = draw(bar_width_ - 3, bar_width_ + 6, "0");
+  draw(bar_width_ - 3, bar_width_ + 6, "0");
   for (const int db : {3, 5, 7, 10, 15, 20, 25, 30, 40, 50, 60}) {
     const int left = bar_width_ - pixels_per_db_ * db + kLeft;
-    const int right = left + (db < 10 ? 9 : 15);
-    // A narrow meter has no room for all of them.
-    if (left > 15 && right <= free_until) free_until = draw(left, right, QString::number(-db));
+    if (left > 15) draw(left, left + (db < 10 ? 9 : 15), QString::number(-db));
   }
+  draw(7, 16, "dB");
 }
 
 void QZVUMeter::resizeEvent(QResizeEvent* /*event*/) {

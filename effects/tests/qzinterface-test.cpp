@@ -90,9 +90,19 @@ TEST_F(Window, SaysWhyItCannotStart) {
     EXPECT_THAT(reason, HasSubstr(name));
   }
 
+  // Files of different rates.
+  const std::string in = folder_ / "in.wav", out = folder_ / "out.wav";
+  house::Run("sox -n -b 16 -r 44100 " + in + " trim 0 1; sox -n -b 16 -r 48000 " + out +
+             " trim 0 1");
+  window_.set_input_name(QString::fromStdString(in));
+  window_.set_output_name(QString::fromStdString(out));
+  Press("Start");
+  EXPECT_THAT(reason, HasSubstr("resample,auto,")) << "what helps";
+
   // The next start takes the new name.
   text.clear();
   window_.set_input_name("null");
+  window_.set_output_name("null");
   Press("Start");
   WaitForStatus("running");
   EXPECT_EQ(text, "");

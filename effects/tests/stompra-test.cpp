@@ -11,7 +11,7 @@ using testing::HasSubstr;
 namespace {
 
 constexpr char kDesk[] = R"sh(
-    Xvfb -displayfd 3 -screen 0 1000x800x24 3>display 2>/dev/null &
+    Xvfb -displayfd 3 -screen 0 1000x600x24 3>display 2>/dev/null &
     xvfb=$!
     trap 'kill $xvfb' EXIT
     until [ -s display ]; do sleep 0.01; done
@@ -58,10 +58,10 @@ TEST(Stompra, FollowsItsUserWhileItPlays) {
     }
     open in.wav /dev/dsp
     xdotool key ctrl+t; hear 16384
-    xdotool mousemove --window $window 60 73 click 1  # the second effect: Amplify
-    xdotool mousemove --window $window 140 396 click --repeat 3 1 type 50
+    xdotool key ctrl+i alt+c; xdotool type Amplify
+    xdotool mousemove --window $window 140 309 click --repeat 3 1 type 50
     xdotool key Return; hear 8192
-    xdotool mousemove --window $window 558 608 click --repeat 2 1; hear 2048  # Forward
+    xdotool mousemove --window $window 558 478 click --repeat 2 1; hear 2048  # Forward
     xdotool key ctrl+g; hear 8192
     xdotool key ctrl+s
     close

@@ -166,12 +166,9 @@ TEST(Launcher, SurvivesAnyDriverOptions) {
 }
 
 TEST(Launcher, WorksForAUserWithoutRights) {
-  if (geteuid() != 0) {
-    GTEST_SKIP() << "needs root, to become somebody else";
-  }
-  fs::remove("/dev/shm/jack-shm-registry");
+  // Not as another user, who may be unable to read the build folder.
   const Launcher server({"-R", "-S", "-d", "timer"},
-                        {"setpriv", "--reuid=65534", "--regid=65534", "--clear-groups"});
+                        {"setpriv", "--inh-caps=-all", "--bounding-set=-all"});
   ASSERT_TRUE(WaitFor(Launcher::Serves));
   const std::string warning = server.Output();
   EXPECT_THAT(warning, HasSubstr("no right to real-time scheduling"));
