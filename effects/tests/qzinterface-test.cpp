@@ -13,6 +13,7 @@
 #include <fstream>
 
 #include "support/command.h"
+#include "support/scratch_folder.h"
 
 using testing::HasSubstr;
 
@@ -47,7 +48,7 @@ class Window : public testing::Test {
 
 TEST_F(Window, SendsAFileThroughTheChosenEffect) {
   // Raw files have two channels of 16 bits. The comma is part of the name.
-  const std::string in = folder_ / "take 1, loud.raw", out = folder_ / "out.raw";
+  const std::string in = folder_.path("take 1, loud.raw"), out = folder_.path("out.raw");
   Samples samples(100002), half;
   for (size_t i = 0; i < samples.size(); ++i) samples[i] = static_cast<int16_t>(i * 14 % 60000);
   for (const int16_t sample : samples) half.push_back(sample / 2);
@@ -84,14 +85,14 @@ TEST_F(Window, SaysWhyItCannotStart) {
   timer.start(10);
   window_.set_output_name("null");
   for (const char* name : {"missing.wav", "unknown.kind"}) {
-    window_.set_input_name(QString::fromStdString(folder_ / name));
+    window_.set_input_name(QString::fromStdString(folder_.path(name)));
     Press("Start");
     EXPECT_EQ(text, "Unable to start processing!");
     EXPECT_THAT(reason, HasSubstr(name));
   }
 
   // Files of different rates.
-  const std::string in = folder_ / "in.wav", out = folder_ / "out.wav";
+  const std::string in = folder_.path("in.wav"), out = folder_.path("out.wav");
   house::Run("sox -n -b 16 -r 44100 " + in + " trim 0 1; sox -n -b 16 -r 48000 " + out +
              " trim 0 1");
   window_.set_input_name(QString::fromStdString(in));

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "support/command.h"
+#include "support/scratch_folder.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -68,7 +69,7 @@ TEST(Stompra, FollowsItsUserWhileItPlays) {
 )sh");
   EXPECT_EQ(run.status, 0) << run.output;
 
-  std::ifstream file(folder / "played.wav", std::ios::binary);
+  std::ifstream file(folder.path("played.wav"), std::ios::binary);
   file.seekg(44);
   std::vector<int> levels;  // between silences, when the engine starts anew
   for (int16_t sample; file.read(reinterpret_cast<char*>(&sample), sizeof sample);)

@@ -5,8 +5,9 @@
 #include <array>
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
 #include <stdexcept>
+
+#include "support/scratch_folder.h"
 
 namespace house {
 
@@ -32,24 +33,10 @@ Outcome Run(const std::string& line) {
 }
 
 Outcome RunWithHardware(const std::string& line) {
-  ScratchFolder scratch;
-  const std::string script = scratch / "line";
-  std::FILE* file = std::fopen(script.c_str(), "w");
-  std::fputs(line.c_str(), file);
-  std::fclose(file);
+  const ScratchFolder scratch;
+  const std::string script = scratch.write("line", line);
   const std::string launcher = std::string(HOUSE_SOURCE) + "/testing/with-hardware";
   return Run("'" + launcher + "' '" + BuildFolder() + "' bash '" + script + "'");
-}
-
-ScratchFolder::ScratchFolder() {
-  std::string name = std::filesystem::temp_directory_path() / "house-XXXXXX";
-  if (!mkdtemp(name.data())) throw std::runtime_error("No scratch folder can be made.");
-  path_ = name;
-}
-
-ScratchFolder::~ScratchFolder() {
-  std::error_code ignored;
-  std::filesystem::remove_all(path_, ignored);
 }
 
 }  // namespace house

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "support/command.h"
+#include "support/scratch_folder.h"
 
 using testing::HasSubstr;
 
@@ -59,6 +60,7 @@ TEST(Run, SharesOneMachine) {
 TEST(Run, ShowsTheMainJobWithoutADisplay) {
   const house::Outcome run = RunScript(R"sh(
     unset DISPLAY
+    export DBUS_SESSION_BUS_ADDRESS=none:  # libdbus leaks when it looks for one
     run && sox "$HOUSE_BUILD/demo/sound.wav" -n stat 2>&1
 )sh");
   EXPECT_EQ(run.status, 0) << run.output;

@@ -2,8 +2,10 @@
 
 #include <chrono>
 #include <fstream>
+#include <sstream>
 
 #include "support/command.h"
+#include "support/scratch_folder.h"
 
 using house::RunWithHardware;
 using testing::HasSubstr;
@@ -28,14 +30,14 @@ void WriteMidiFile(const std::string& path) {
 
 TEST(StandIns, MidiArrivesInOrderAndNotEarly) {
   house::ScratchFolder scratch;
-  WriteMidiFile(scratch / "notes.mid");
+  WriteMidiFile(scratch.path("notes.mid"));
   const auto start = Clock::now();
   const house::Outcome run =
-      RunWithHardware("stdbuf -oL aseqdump > " + (scratch / "log") + " & dump=$!\n" +
+      RunWithHardware("stdbuf -oL aseqdump > " + scratch.path("log") + " & dump=$!\n" +
                       "until aconnect -l | grep -q aseqdump; do sleep 0.01; done\n" +
-                      "aplaymidi -d 0 -p aseqdump " + (scratch / "notes.mid") + "\n" +
-                      "until grep -q unsubscribed " + (scratch / "log") +
-                      "; do sleep 0.01; done\n" + "kill $dump; cat " + (scratch / "log"));
+                      "aplaymidi -d 0 -p aseqdump " + scratch.path("notes.mid") + "\n" +
+                      "until grep -q unsubscribed " + scratch.path("log") +
+                      "; do sleep 0.01; done\n" + "kill $dump; cat " + scratch.path("log"));
   EXPECT_GE(Seconds(start), 1.75);
   std::string notes;
   for (size_t at = 0; (at = run.output.find("Note ", at)) != std::string::npos; ++at)
@@ -47,9 +49,26 @@ TEST(StandIns, MidiArrivesInOrderAndNotEarly) {
   EXPECT_THAT(run.output, HasSubstr("F0 01 02 03 04 05 06 F7"));
 }
 
+TEST(StandIns, MidiThroughIsRecorded) {
+  house::ScratchFolder scratch;
+  WriteMidiFile(scratch / "notes.mid");
+  const std::string taken = scratch / "taken.mid";
+  // The loop is the worst that a user can do to it.
+  const house::Outcome run = RunWithHardware(
+      "aconnect 14:0 14:0\narecordmidi -p 14:0 " + taken + " & recorder=$!\n" +
+      "until aconnect -l | grep -q arecordmidi; do sleep 0.01; done\n" + "aplaymidi -d 0 -p 14:0 " +
+      (scratch / "notes.mid") + "\nkill -TERM $recorder; wait $recorder");
+  EXPECT_EQ(run.status, 0) << run.output;
+  std::ostringstream bytes;
+  bytes << std::ifstream(taken, std::ios::binary).rdbuf();
+  EXPECT_THAT(bytes.str(), HasSubstr("\x90\x3c\x64"));
+  EXPECT_THAT(bytes.str(), HasSubstr("\xf0\x07\x01\x02\x03\x04\x05\x06\xf7"));
+}
+
 TEST(StandIns, SoundCardPlaysAndRecordsAtItsPace) {
   house::ScratchFolder scratch;
-  const std::string in = scratch / "in.wav", out = scratch / "out.wav", taken = scratch / "rec.wav";
+  const std::string in = scratch.path("in.wav"), out = scratch.path("out.wav"),
+                    taken = scratch.path("rec.wav");
   auto start = Clock::now();
   house::Outcome run = RunWithHardware("sox -n -D -r 48000 -c 2 -b 16 " + in +
                                        " synth 1 sine 440 vol 0.5\n" + "SOUNDCARD_PLAYBACK=" + out +
@@ -76,8 +95,8 @@ TEST(StandIns, SoundCardFailsOnRequest) {
 
 TEST(StandIns, OssDevicesAnswer) {
   house::ScratchFolder scratch;
-  const std::string in = scratch / "in.wav", out = scratch / "out.wav";
-  std::ofstream(scratch / "oss.py") << R"(
+  const std::string in = scratch.path("in.wav"), out = scratch.path("out.wav");
+  std::ofstream(scratch.path("oss.py")) << R"(
 import ossaudiodev as oss, sys, warnings
 card = oss.open('w')
 card.setparameters(oss.AFMT_S16_LE, 2, 48000)
@@ -96,8 +115,8 @@ assert mixer.get(oss.SOUND_MIXER_VOLUME) == (30, 40)
   const house::Outcome run =
       RunWithHardware("sox -n -D -r 48000 -c 2 -b 16 " + in + " synth 0.5 sine 440 vol 0.5\n" +
                       "export SOUNDCARD_CAPTURE=" + in + " SOUNDCARD_PLAYBACK=" + out + "\n" +
-                      "/usr/bin/python3 -W ignore " + (scratch / "oss.py") + " " + in + " && cmp " +
-                      in + " " + out);
+                      "/usr/bin/python3 -W ignore " + scratch.path("oss.py") + " " + in +
+                      " && cmp " + in + " " + out);
   EXPECT_EQ(run.status, 0) << run.output;
   EXPECT_GE(Seconds(start), 1.0);
 }

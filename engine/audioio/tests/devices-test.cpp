@@ -12,6 +12,7 @@
 #include "setup/vmr-chainsetup.h"
 #include "setup/vmr-engine.h"
 #include "support/command.h"
+#include "support/scratch_folder.h"
 
 using testing::HasSubstr;
 using testing::internal::CaptureStderr;
@@ -35,8 +36,8 @@ std::unique_ptr<AUDIO_IO_DEVICE> Make() {
 class Cards : public testing::TestWithParam<CARD> {
  protected:
   Cards() {
-    setenv("SOUNDCARD_PLAYBACK", (scratch / "played").c_str(), 1);
-    setenv("SOUNDCARD_CAPTURE", (scratch / "played").c_str(), 1);
+    setenv("SOUNDCARD_PLAYBACK", scratch.path("played").c_str(), 1);
+    setenv("SOUNDCARD_CAPTURE", scratch.path("played").c_str(), 1);
     unsetenv("SOUNDCARD_EVENTS");
     for (int n = 0; n < 2 * kFrames; ++n) sound.push_back(static_cast<int16_t>(n * 7 + 1));
   }
@@ -60,7 +61,7 @@ class Cards : public testing::TestWithParam<CARD> {
   /// What the card has played, without the file's header.
   std::vector<int16_t> played() const {
     std::ostringstream text;
-    text << std::ifstream(scratch / "played", std::ios::binary).rdbuf();
+    text << std::ifstream(scratch.path("played"), std::ios::binary).rdbuf();
     std::vector<int16_t> samples((text.str().size() - 44) / 2);
     std::memcpy(samples.data(), text.str().data() + 44, 2 * samples.size());
     return samples;

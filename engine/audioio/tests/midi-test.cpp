@@ -14,6 +14,7 @@
 #include "audioio/midiio-aseq.h"
 #include "audioio/midiio-raw.h"
 #include "support/command.h"
+#include "support/scratch_folder.h"
 
 namespace {
 
@@ -136,7 +137,7 @@ class PIPE : public MIDI_IO_RAW {
 
 TEST(MidiPipe, GoesOnWithTheNextWriterButNotAfterAnError) {
   const house::ScratchFolder scratch;
-  const std::string path = scratch / "pipe";
+  const std::string path = scratch.path("pipe");
   ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
   PIPE pipe(path);
   pipe.toggle_nonblocking_mode(true);

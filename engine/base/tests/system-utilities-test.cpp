@@ -10,7 +10,7 @@
 #include "base/hxu_realtime.h"
 #include "base/hxu_timer.h"
 #include "base/private-temp-directory.h"
-#include "base/tests/test-directory.h"
+#include "support/scratch_folder.h"
 
 using testing::ElementsAre;
 
@@ -62,7 +62,7 @@ TEST(Realtime, WithoutRightsNothingChanges) {
 }
 
 TEST(PrivateTempDirectory, GivesNewNamesAndGoesAway) {
-  TEST_DIRECTORY base;
+  house::ScratchFolder base;
   std::string path;
   {
     PRIVATE_TEMP_DIRECTORY directory;
@@ -82,7 +82,7 @@ TEST(PrivateTempDirectory, GivesNewNamesAndGoesAway) {
 }
 
 TEST(PrivateTempDirectory, RefusesWhatOthersCouldRead) {
-  TEST_DIRECTORY base;
+  house::ScratchFolder base;
   std::filesystem::create_directory(base.path("open"));
   chmod(base.path("open").c_str(), 0755);
   std::filesystem::create_directory(base.path("private"));

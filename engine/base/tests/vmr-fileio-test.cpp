@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
-#include "base/tests/test-directory.h"
 #include "base/vmr-fileio-mmap.h"
 #include "base/vmr-fileio-stream.h"
+#include "support/scratch_folder.h"
 
 namespace {
 
@@ -16,7 +16,7 @@ std::string Read(VMR_FILE_IO& file, int64_t bytes) {
 template <typename File>
 class FileIo : public testing::Test {
  protected:
-  TEST_DIRECTORY directory_;
+  house::ScratchFolder directory_;
   File file_;
 };
 using Files = testing::Types<VMR_FILE_IO_STREAM, VMR_FILE_IO_MMAP>;
@@ -66,7 +66,7 @@ TYPED_TEST(FileIo, AMissingFileIsNotReady) {
 }
 
 TEST(FileIoStream, LengthCountsWhatIsStillInTheBuffer) {
-  TEST_DIRECTORY directory;
+  house::ScratchFolder directory;
   VMR_FILE_IO_STREAM file;
   file.open_path(directory.path("f"), "wb");
   file.write_bytes("abc", 3);
@@ -77,7 +77,7 @@ TEST(FileIoStream, LengthCountsWhatIsStillInTheBuffer) {
 }
 
 TEST(FileIoStream, GoesBeyondTwoGigabytes) {
-  TEST_DIRECTORY directory;
+  house::ScratchFolder directory;
   const int64_t position = int64_t{3} << 30;
   VMR_FILE_IO_STREAM file;
   file.open_path(directory.path("f"), "w+b");
@@ -113,7 +113,7 @@ TEST(FileIoStream, StandardStreamsStayOpenAndStill) {
 }
 
 TEST(FileIoMmap, NeverExtendsAFile) {
-  TEST_DIRECTORY directory;
+  house::ScratchFolder directory;
   VMR_FILE_IO_MMAP file;
   file.open_path(directory.write("f", "0123"), "wb");
   file.seek_to(2);

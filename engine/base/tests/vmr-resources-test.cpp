@@ -7,13 +7,13 @@
 #include <csignal>
 
 #include "base/hxu_file.h"
-#include "base/tests/test-directory.h"
+#include "support/scratch_folder.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
 
 TEST(ResourceFile, ReadsSettings) {
-  TEST_DIRECTORY directory;
+  house::ScratchFolder directory;
   const RESOURCE_FILE file(directory.write("rc",
                                            "#comment = 1\n"
                                            "default-output alsa\n"
@@ -41,7 +41,7 @@ TEST(ResourceFile, ReadsSettings) {
 }
 
 TEST(ResourceFile, SavingKeepsCommentsAndOrder) {
-  TEST_DIRECTORY directory;
+  house::ScratchFolder directory;
   RESOURCE_FILE file(directory.write("rc",
                                      "a=1\n"
                                      "# a comment\n"
@@ -67,7 +67,7 @@ TEST(ResourceFile, AFailedSaveLosesNothing) {
 }
 
 TEST(ReplaceFile, KeepsTheOldOneWhenTheDiskIsFull) {
-  TEST_DIRECTORY directory;
+  house::ScratchFolder directory;
   const std::string path = directory.write("take", "old");
   std::signal(SIGXFSZ, SIG_IGN);
   rlimit old_limit;
@@ -83,7 +83,7 @@ TEST(ReplaceFile, KeepsTheOldOneWhenTheDiskIsFull) {
 }
 
 TEST(ReplaceFile, FollowsLinksAndKeepsTheMode) {
-  TEST_DIRECTORY directory;
+  house::ScratchFolder directory;
   chmod(directory.write("real", "old").c_str(), 0640);
   std::filesystem::create_symlink("real", directory.path("link"));
   EXPECT_FALSE(hxu_replace_file(directory.path("link"), "new"));
@@ -101,7 +101,7 @@ namespace {
 class Resources : public testing::Test {
  protected:
   void SetUp() override { setenv("HOME", home_.path("me").c_str(), 1); }
-  TEST_DIRECTORY home_;
+  house::ScratchFolder home_;
 };
 
 }  // namespace

@@ -3,11 +3,11 @@
 #include <filesystem>
 
 #include "base/command-line-args.h"
-#include "base/tests/test-directory.h"
 #include "formats/audioio-wave.h"
 #include "formats/tests/sound-files.h"
 #include "setup/vmr-engine.h"
 #include "setup/vmr-session.h"
+#include "support/scratch_folder.h"
 
 namespace {
 
@@ -51,7 +51,7 @@ class AllFiles : public testing::Test {
     EXPECT_NEAR(Frequency(sound[0], 44100), 441, 1) << file;
   }
 
-  TEST_DIRECTORY directory_;
+  house::ScratchFolder directory_;
 };
 
 TEST_F(AllFiles, EachKindIsWrittenAndRead) {

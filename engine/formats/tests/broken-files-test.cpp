@@ -2,7 +2,6 @@
 #include <cstdlib>
 #include <random>
 
-#include "base/tests/test-directory.h"
 #include "base/vmr-error.h"
 #include "formats/audioio-cdr.h"
 #include "formats/audioio-mp3.h"
@@ -11,6 +10,7 @@
 #include "formats/audioio-wave.h"
 #include "formats/tests/sound-files.h"
 #include "setup/vmr-object-factory.h"
+#include "support/scratch_folder.h"
 
 std::unique_ptr<AUDIO_IO> VMR_OBJECT_FACTORY::create_audio_object(const std::string& arg) {
   if (arg.ends_with(".wav")) return std::make_unique<WAVEFILE>(arg);
@@ -81,7 +81,7 @@ class BrokenFiles : public testing::Test {
   }
 
   std::mt19937 random_{1};
-  TEST_DIRECTORY directory_;
+  house::ScratchFolder directory_;
 };
 
 TEST_F(BrokenFiles, Wave) {

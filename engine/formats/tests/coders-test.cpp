@@ -11,7 +11,6 @@
 
 #include "base/hxu_utils.h"
 #include "base/resource-file.h"
-#include "base/tests/test-directory.h"
 #include "base/vmr-logger.h"
 #include "formats/audioio-aac.h"
 #include "formats/audioio-flac.h"
@@ -20,6 +19,7 @@
 #include "formats/audioio-ogg.h"
 #include "formats/audioio-timidity.h"
 #include "formats/tests/sound-files.h"
+#include "support/scratch_folder.h"
 
 namespace {
 
@@ -48,7 +48,7 @@ class Coders : public testing::Test {
   }
   static std::string Log() { return hxu_join_strings(VMR_LOGGER::instance().log_history(), "\n"); }
 
-  TEST_DIRECTORY directory_;
+  house::ScratchFolder directory_;
 };
 
 TEST_F(Coders, FieldsOfTheCommandAreFilled) {

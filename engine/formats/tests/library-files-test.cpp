@@ -3,11 +3,11 @@
 
 #include <csignal>
 
-#include "base/tests/test-directory.h"
 #include "base/vmr-logger.h"
 #include "formats/audioio-af.h"
 #include "formats/audioio-sndfile.h"
 #include "formats/tests/sound-files.h"
+#include "support/scratch_folder.h"
 
 namespace {
 
@@ -55,7 +55,7 @@ class LibraryFiles : public testing::Test {
     return info.format & (SF_FORMAT_TYPEMASK | SF_FORMAT_SUBMASK);
   }
 
-  TEST_DIRECTORY directory_;
+  house::ScratchFolder directory_;
   std::string path_;
 };
 

@@ -6,13 +6,13 @@
 #include <filesystem>
 
 #include "base/hxu_utils.h"
-#include "base/tests/test-directory.h"
 #include "base/vmr-error.h"
 #include "base/vmr-logger.h"
 #include "formats/audioio-cdr.h"
 #include "formats/audioio-raw.h"
 #include "formats/audioio-wave.h"
 #include "formats/tests/sound-files.h"
+#include "support/scratch_folder.h"
 
 namespace {
 
@@ -42,7 +42,7 @@ std::string Wave(const std::string& chunks) { return Chunk("RIFF", "WAVE" + chun
 
 class PlainFiles : public testing::Test {
  protected:
-  TEST_DIRECTORY directory_;
+  house::ScratchFolder directory_;
   const std::string wav_ = directory_.path("take.wav");
 };
 

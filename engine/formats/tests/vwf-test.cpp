@@ -1,11 +1,11 @@
 // The wave wrapper.
 #include "base/hxu_utils.h"
-#include "base/tests/test-directory.h"
 #include "base/vmr-error.h"
 #include "formats/audioio-vwf.h"
 #include "formats/audioio-wave.h"
 #include "formats/tests/sound-files.h"
 #include "setup/vmr-object-factory.h"
+#include "support/scratch_folder.h"
 
 std::unique_ptr<AUDIO_IO> VMR_OBJECT_FACTORY::create_audio_object(const std::string& arg) {
   if (arg.ends_with(".wav")) return std::make_unique<WAVEFILE>(arg);
@@ -59,7 +59,7 @@ class WaveWrapper : public testing::Test {
     return Numbers(*Open<VWFFILE>("a.vwf", kRead, buffersize), limit);
   }
 
-  TEST_DIRECTORY directory_;
+  house::ScratchFolder directory_;
 };
 
 TEST_F(WaveWrapper, TheChildIsHeardWhereItLies) {

@@ -5,10 +5,10 @@
 #include <cstdlib>
 #include <memory>
 
-#include "base/tests/test-directory.h"
 #include "base/vmr-error.h"
 #include "operators/generic-controller.h"
 #include "setup/vmr-chain.h"
+#include "support/scratch_folder.h"
 
 namespace {
 
@@ -144,7 +144,7 @@ class PresetFiles : public testing::Test {
     setenv("HOME", directory_.path().c_str(), 1);
   }
 
-  TEST_DIRECTORY directory_;
+  house::ScratchFolder directory_;
 };
 
 TEST_F(PresetFiles, TheUsersPresetsGoBeforeTheInstalledOnes) {

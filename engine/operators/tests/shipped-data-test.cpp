@@ -7,12 +7,12 @@
 
 #include "base/hxu_utils.h"
 #include "base/samplebuffer.h"
-#include "base/tests/test-directory.h"
 #include "base/vmr-resources.h"
 #include "operators/generic-controller.h"
 #include "operators/osc-gen-file.h"
 #include "operators/preset.h"
 #include "setup/vmr-object-factory.h"
+#include "support/scratch_folder.h"
 
 namespace {
 
@@ -27,7 +27,7 @@ class ShippedData : public testing::Test {
     return RESOURCE_FILE(resources.resource("resource-directory") + "/" + resources.resource(key));
   }
 
-  TEST_DIRECTORY home_;
+  house::ScratchFolder home_;
 };
 
 /// The loudest sample of each period for a tone of half the full level.

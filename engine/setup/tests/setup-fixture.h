@@ -8,9 +8,9 @@
 #include <string>
 #include <vector>
 
-#include "base/tests/test-directory.h"
 #include "base/vmr-logger.h"
 #include "setup/vmr-chainsetup.h"
+#include "support/scratch_folder.h"
 
 /// Takes the messages instead of the terminal.
 class TEST_LOGGER : public VMR_LOGGER_INTERFACE {
@@ -50,5 +50,5 @@ class SETUP_TEST : public testing::Test {
     return std::make_unique<VMR_CHAINSETUP>(options);
   }
 
-  TEST_DIRECTORY directory;
+  house::ScratchFolder directory;
 };

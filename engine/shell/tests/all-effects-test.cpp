@@ -4,7 +4,6 @@
 #include <filesystem>
 
 #include "base/command-line-args.h"
-#include "base/tests/test-directory.h"
 #include "base/vmr-operator.h"
 #include "formats/audioio-wave.h"
 #include "formats/tests/sound-files.h"
@@ -13,6 +12,7 @@
 #include "setup/vmr-object-map.h"
 #include "setup/vmr-preset-map.h"
 #include "setup/vmr-session.h"
+#include "support/scratch_folder.h"
 
 namespace {
 
@@ -55,7 +55,7 @@ class AllEffects : public testing::Test {
     return Read(*wave);
   }
 
-  TEST_DIRECTORY directory_;
+  house::ScratchFolder directory_;
 };
 
 /// The keyword with the defaults of all parameters.

@@ -3,7 +3,7 @@
 
 #include <cstdlib>
 
-#include "base/tests/test-directory.h"
+#include "support/scratch_folder.h"
 
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -23,7 +23,7 @@ class EngineShellTest : public testing::Test {
     return directory.read("answers");
   }
 
-  TEST_DIRECTORY directory;
+  house::ScratchFolder directory;
   int status = 0;
 };
 

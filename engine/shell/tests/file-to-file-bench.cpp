@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "base/tests/test-directory.h"
+#include "support/scratch_folder.h"
 
 namespace {
 
@@ -39,7 +39,7 @@ int main() {
       {"lowpass", "-efl:1000", "lowpass 1000"},
       {"echo", "-etd:100,0,1,50,100", "echo 0.5 1 100 1"},
   };
-  const TEST_DIRECTORY directory;
+  const house::ScratchFolder directory;
   const std::string in = directory.path("in.wav"), out = directory.path("out.wav");
   CpuTime("sox -n -r 44100 -c 2 -b 16 " + in + " synth " + std::to_string(kSeconds) +
           " pinknoise vol 0.5");

@@ -10,6 +10,7 @@
 
 #include "client/tests/test_server.h"
 #include "support/command.h"
+#include "support/scratch_folder.h"
 
 namespace {
 
@@ -96,11 +97,11 @@ class AlsaDriverTest : public testing::Test {
     const uint32_t size = static_cast<uint32_t>(sound.size() * 2);
     const uint32_t header[] = {0x46464952, size + 36, 0x45564157, 0x20746d66, 16,  0x20001,
                                48000,      192000,    0x100004,   0x61746164, size};
-    std::ofstream(scratch_ / "in.wav", std::ios::binary)
+    std::ofstream(scratch_.path("in.wav"), std::ios::binary)
         .write(reinterpret_cast<const char*>(header), sizeof header)
         .write(reinterpret_cast<const char*>(sound.data()), size);
-    Set("SOUNDCARD_CAPTURE", scratch_ / "in.wav");
-    Set("SOUNDCARD_PLAYBACK", scratch_ / "out.wav");
+    Set("SOUNDCARD_CAPTURE", scratch_.path("in.wav"));
+    Set("SOUNDCARD_PLAYBACK", scratch_.path("out.wav"));
     Set("SOUNDCARD_PPM", "300");
     Set("SOUNDCARD_EVENTS", "");
   }
@@ -108,7 +109,7 @@ class AlsaDriverTest : public testing::Test {
 
   /// What the card has played, once the server has closed it.
   void CheckPlayed(const std::string& format = "S32_LE", int clients = 2) {
-    std::ifstream file(scratch_ / "out.wav", std::ios::binary);
+    std::ifstream file(scratch_.path("out.wav"), std::ios::binary);
     const std::string text(std::istreambuf_iterator<char>(file), {});
     ASSERT_GT(text.size(), 44u);
     const size_t bytes = text[34] / 8;
