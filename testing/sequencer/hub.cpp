@@ -229,7 +229,7 @@ int Hub::RemoveEvents(int client, const snd_seq_remove_events& filter) {
   return 0;
 }
 
-int Hub::Control(int number, uint32_t command, char* record, Nanoseconds now) {
+int Hub::Control(int number, uint32_t command, char* record) {
   Client& self = clients_.at(number);
   switch (command) {
     case SNDRV_SEQ_IOCTL_PVERSION:
@@ -360,8 +360,8 @@ int Hub::Control(int number, uint32_t command, char* record, Nanoseconds now) {
       const Queue* queue = FindQueue(status.queue);
       if (!queue) return -EINVAL;
       status.events = static_cast<int>(queue->size());
-      status.tick = queue->Tick(now);
-      status.time = queue->Time(now);
+      status.tick = queue->Tick(Now());
+      status.time = queue->Time(Now());
       status.running = queue->running();
       status.flags = static_cast<int>(queue->info.flags);
       return 0;
@@ -377,7 +377,7 @@ int Hub::Control(int number, uint32_t command, char* record, Nanoseconds now) {
       const auto& tempo = *reinterpret_cast<snd_seq_queue_tempo*>(record);
       Queue* queue = FindQueue(tempo.queue);
       if (!queue || tempo.tempo == 0 || tempo.ppq <= 0) return -EINVAL;
-      queue->SetTempo(tempo, now);
+      queue->SetTempo(tempo, Now());
       return 0;
     }
     case SNDRV_SEQ_IOCTL_GET_QUEUE_TIMER:
@@ -412,7 +412,7 @@ int Hub::Control(int number, uint32_t command, char* record, Nanoseconds now) {
   }
 }
 
-int Hub::Write(int number, const char* bytes, size_t size, Nanoseconds now) {
+int Hub::Write(int number, const char* bytes, size_t size) {
   Client& self = clients_.at(number);
   size_t taken = 0;
   while (size - taken >= sizeof(snd_seq_event)) {
@@ -436,9 +436,9 @@ int Hub::Write(int number, const char* bytes, size_t size, Nanoseconds now) {
       // Left out, as the real one does.
     } else if (event.head.queue == SNDRV_SEQ_QUEUE_DIRECT) {
       // Without a queue nothing could end a note.
-      result = event.head.type == SNDRV_SEQ_EVENT_NOTE ? -EINVAL : Dispatch(event, now);
+      result = event.head.type == SNDRV_SEQ_EVENT_NOTE ? -EINVAL : Dispatch(event);
     } else if (Queue* queue = FindQueue(event.head.queue)) {
-      queue->Add(std::move(event), now);
+      queue->Add(std::move(event), Now());
       UpdateRoom(self);
     } else {
       result = -EINVAL;
@@ -449,41 +449,41 @@ int Hub::Write(int number, const char* bytes, size_t size, Nanoseconds now) {
   return static_cast<int>(taken);
 }
 
-int Hub::Dispatch(const Event& event, Nanoseconds now) {
+int Hub::Dispatch(const Event& event) {
   const snd_seq_addr destination = event.head.dest;
   if (destination.client == SNDRV_SEQ_ADDRESS_SUBSCRIBERS) {
-    DeliverToSubscribers(event, now);
+    DeliverToSubscribers(event);
     return 0;
   }
-  return DeliverTo(event, destination, now);
+  return DeliverTo(event, destination);
 }
 
-void Hub::DeliverToSubscribers(const Event& event, Nanoseconds now) {
+void Hub::DeliverToSubscribers(const Event& event) {
   for (const auto& subscription : subscriptions_) {
     if (!Same(subscription.sender, event.head.source)) continue;
     Event copy = event;
     if (subscription.flags & SNDRV_SEQ_PORT_SUBS_TIMESTAMP)
-      Stamp(copy.head, subscription.queue, subscription.flags & SNDRV_SEQ_PORT_SUBS_TIME_REAL, now);
-    DeliverTo(copy, subscription.dest, now);
+      Stamp(copy.head, subscription.queue, subscription.flags & SNDRV_SEQ_PORT_SUBS_TIME_REAL);
+    DeliverTo(copy, subscription.dest);
   }
 }
 
-void Hub::Stamp(snd_seq_event& event, int number, bool real_time, Nanoseconds now) {
+void Hub::Stamp(snd_seq_event& event, int number, bool real_time) {
   const Queue* queue = FindQueue(number);
   if (!queue) return;
   event.queue = static_cast<unsigned char>(number);
   event.flags &= ~SNDRV_SEQ_TIME_STAMP_MASK;
   if (real_time) {
     event.flags |= SNDRV_SEQ_TIME_STAMP_REAL;
-    event.time.time = queue->Time(now);
+    event.time.time = queue->Time(Now());
   } else {
-    event.time.tick = queue->Tick(now);
+    event.time.tick = queue->Tick(Now());
   }
 }
 
-int Hub::DeliverTo(const Event& event, snd_seq_addr destination, Nanoseconds now) {
+int Hub::DeliverTo(const Event& event, snd_seq_addr destination) {
   if (Same(destination, kTimerPort)) {
-    ControlQueue(event, now);
+    ControlQueue(event);
     return 0;
   }
   Client* client = FindClient(destination.client);
@@ -495,7 +495,7 @@ int Hub::DeliverTo(const Event& event, snd_seq_addr destination, Nanoseconds now
     Event copy = event;
     copy.head.source = destination;
     copy.head.dest = {SNDRV_SEQ_ADDRESS_SUBSCRIBERS, SNDRV_SEQ_ADDRESS_SUBSCRIBERS};
-    DeliverToSubscribers(copy, now);
+    DeliverToSubscribers(copy);
     return 0;
   }
   const auto& filter = client->info.event_filter;
@@ -509,37 +509,37 @@ int Hub::DeliverTo(const Event& event, snd_seq_addr destination, Nanoseconds now
   snd_seq_event head = event.head;
   head.dest = destination;
   if (port->flags & SNDRV_SEQ_PORT_FLG_TIMESTAMP)
-    Stamp(head, port->time_queue, port->flags & SNDRV_SEQ_PORT_FLG_TIME_REAL, now);
+    Stamp(head, port->time_queue, port->flags & SNDRV_SEQ_PORT_FLG_TIME_REAL);
   std::memcpy(bytes.data(), &head, unit);
   std::copy(event.tail.begin(), event.tail.end(), bytes.begin() + unit);
   if (!client->inbox->Deliver(bytes)) ++client->info.event_lost;
   return 0;
 }
 
-void Hub::ControlQueue(const Event& event, Nanoseconds now) {
+void Hub::ControlQueue(const Event& event) {
   const snd_seq_ev_queue_control& control = event.head.data.queue;
   Queue* queue = FindQueue(control.queue);
   if (!queue) return;
   switch (event.head.type) {
     case SNDRV_SEQ_EVENT_START:
-      queue->Start(now);
+      queue->Start(Now());
       break;
     case SNDRV_SEQ_EVENT_CONTINUE:
-      queue->Continue(now);
+      queue->Continue(Now());
       break;
     case SNDRV_SEQ_EVENT_STOP:
-      queue->Stop(now);
+      queue->Stop(Now());
       break;
     case SNDRV_SEQ_EVENT_SETPOS_TICK:
-      queue->SetTick(control.param.time.tick, now);
+      queue->SetTick(control.param.time.tick, Now());
       break;
     case SNDRV_SEQ_EVENT_SETPOS_TIME:
-      queue->SetTime(control.param.time.time, now);
+      queue->SetTime(control.param.time.time, Now());
       break;
     case SNDRV_SEQ_EVENT_TEMPO: {
       snd_seq_queue_tempo tempo = queue->tempo();
       tempo.tempo = static_cast<unsigned>(std::max(1, control.param.value));
-      queue->SetTempo(tempo, now);
+      queue->SetTempo(tempo, Now());
       break;
     }
     default:
@@ -547,7 +547,7 @@ void Hub::ControlQueue(const Event& event, Nanoseconds now) {
   }
   Event notice = event;
   notice.head.source = kTimerPort;
-  DeliverToSubscribers(notice, now);
+  DeliverToSubscribers(notice);
 }
 
 void Hub::Announce(uint8_t type, snd_seq_addr address) {
@@ -556,7 +556,7 @@ void Hub::Announce(uint8_t type, snd_seq_addr address) {
   event.head.queue = SNDRV_SEQ_QUEUE_DIRECT;
   event.head.source = kAnnouncePort;
   event.head.data.addr = address;
-  DeliverToSubscribers(event, 0);
+  DeliverToSubscribers(event);
 }
 
 void Hub::AnnounceSubscription(uint8_t type, int client,
@@ -566,11 +566,11 @@ void Hub::AnnounceSubscription(uint8_t type, int client,
   event.head.queue = SNDRV_SEQ_QUEUE_DIRECT;
   event.head.source = kAnnouncePort;
   event.head.data.connect = {subscription.sender, subscription.dest};
-  DeliverToSubscribers(event, 0);
+  DeliverToSubscribers(event);
   // The owners learn of connections that somebody else made.
   for (const snd_seq_addr end : {subscription.sender, subscription.dest}) {
     const Client* owner = FindClient(end.client);
-    if (end.client != client && owner && owner->inbox) DeliverTo(event, end, 0);
+    if (end.client != client && owner && owner->inbox) DeliverTo(event, end);
   }
 }
 
@@ -582,7 +582,8 @@ void Hub::UpdateRoom(Client& client) {
   client.inbox->SetRoom(client.pool.output_free >= client.pool.output_room);
 }
 
-Nanoseconds Hub::Run(Nanoseconds now) {
+Nanoseconds Hub::Run() {
+  const Nanoseconds now = Now();
   Nanoseconds next = -1;
   for (auto& [number, queue] : queues_) {
     while (std::optional<Event> event = queue.TakeDue(now)) {
@@ -603,7 +604,7 @@ Nanoseconds Hub::Run(Nanoseconds now) {
         }
         queue.Add(std::move(off), now);
       }
-      Dispatch(*event, now);
+      Dispatch(*event);
       if (Client* owner = FindClient(event->owner)) UpdateRoom(*owner);
     }
     if (const auto due = queue.NextDue()) next = next < 0 ? *due : std::min(next, *due);

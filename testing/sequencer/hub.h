@@ -30,12 +30,12 @@ class Hub {
   void RemoveClient(int client);
 
   /// Carries out a system call of a client: `record` is the ioctl's argument, changed in place.
-  int Control(int client, uint32_t command, char* record, Nanoseconds now);
+  int Control(int client, uint32_t command, char* record);
   /// Takes events as a client writes them. Answers the bytes taken or a negative error number.
-  int Write(int client, const char* bytes, size_t size, Nanoseconds now);
+  int Write(int client, const char* bytes, size_t size);
 
   /// Delivers what is due. Answers when to call again, or -1 for not before something happens.
-  Nanoseconds Run(Nanoseconds now);
+  Nanoseconds Run();
 
  private:
   struct Client {
@@ -59,11 +59,11 @@ class Hub {
   int RemoveEvents(int client, const snd_seq_remove_events& filter);
   void FillClientInfo(const Client& client, snd_seq_client_info& info);
 
-  int Dispatch(const Event& event, Nanoseconds now);
-  int DeliverTo(const Event& event, snd_seq_addr destination, Nanoseconds now);
-  void DeliverToSubscribers(const Event& event, Nanoseconds now);
-  void Stamp(snd_seq_event& event, int queue, bool real_time, Nanoseconds now);
-  void ControlQueue(const Event& event, Nanoseconds now);
+  int Dispatch(const Event& event);
+  int DeliverTo(const Event& event, snd_seq_addr destination);
+  void DeliverToSubscribers(const Event& event);
+  void Stamp(snd_seq_event& event, int queue, bool real_time);
+  void ControlQueue(const Event& event);
   void Announce(uint8_t type, snd_seq_addr address);
   void AnnounceSubscription(uint8_t type, int client, const snd_seq_port_subscribe& subscription);
   void UpdateRoom(Client& client);

@@ -14,7 +14,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <map>
 
 #include "sequencer/hub.h"
@@ -22,12 +21,6 @@
 namespace {
 
 using namespace sequencer;
-
-Nanoseconds Now() {
-  timespec now;
-  clock_gettime(CLOCK_MONOTONIC, &now);
-  return now.tv_sec * 1'000'000'000LL + now.tv_nsec;
-}
 
 /// The descriptors through which a program reads its events and learns that it may write.
 class SocketInbox : public Hub::Inbox {
@@ -100,11 +93,11 @@ bool Serve(Hub& hub, int connection, int client) {
   Reply reply{};
   size_t answer = 0;
   if (request.command == kWrite) {
-    reply.result = hub.Write(client, request.payload, payload, Now());
+    reply.result = hub.Write(client, request.payload, payload);
   } else if (payload != _IOC_SIZE(request.command) || payload > sizeof reply.payload) {
     reply.result = -EINVAL;
   } else {
-    reply.result = hub.Control(client, request.command, request.payload, Now());
+    reply.result = hub.Control(client, request.command, request.payload);
     std::memcpy(reply.payload, request.payload, payload);
     answer = payload;
   }
@@ -115,11 +108,10 @@ void Run(int listener, int watched) {
   Hub hub;
   std::map<int, int> connections;  // descriptor to client number
   for (;;) {
-    const Nanoseconds now = Now();
-    const Nanoseconds due = hub.Run(now);
+    const Nanoseconds due = hub.Run();
     std::vector<pollfd> waiting{{watched, POLLIN, 0}, {listener, POLLIN, 0}};
     for (const auto& [connection, client] : connections) waiting.push_back({connection, POLLIN, 0});
-    const Nanoseconds left = std::max<Nanoseconds>(0, due - now);
+    const Nanoseconds left = std::max<Nanoseconds>(0, due - Now());
     const timespec timeout{left / 1'000'000'000, left % 1'000'000'000};
     if (ppoll(waiting.data(), waiting.size(), due < 0 ? nullptr : &timeout, nullptr) <= 0) continue;
 
@@ -166,5 +158,6 @@ int main(int argc, char** argv) {
   prctl(PR_SET_NAME, "sequencer-hub");
   Run(listener, watched);
   unlink(argv[1]);
+  unlink((std::string(argv[1]) + "-mixer").c_str());  // of testing/soundcard
   rmdir(std::string(argv[1], std::strrchr(argv[1], '/')).c_str());
 }

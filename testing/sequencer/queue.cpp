@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ctime>
 
 namespace sequencer {
 
@@ -18,6 +19,12 @@ double NanosecondsPerTick(const snd_seq_queue_tempo& tempo) {
 bool HasRealTime(const Event& event) { return event.head.flags & SNDRV_SEQ_TIME_STAMP_REAL; }
 
 }  // namespace
+
+Nanoseconds Now() {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  return now.tv_sec * kSecond + now.tv_nsec;
+}
 
 Queue::Queue(int number) {
   info.queue = number;

@@ -11,6 +11,9 @@ namespace sequencer {
 
 using Nanoseconds = int64_t;
 
+/// The clock that all queues run on.
+Nanoseconds Now();
+
 /// One event with the data that follows it when its length is variable.
 struct Event {
   snd_seq_event head;
@@ -19,7 +22,7 @@ struct Event {
 };
 
 /// A timing queue: a clock that can be started, stopped and set, and the events that wait for it.
-/// All times that come in are the monotonic clock's.
+/// All times that come in are that clock's.
 class Queue {
  public:
   explicit Queue(int number);
