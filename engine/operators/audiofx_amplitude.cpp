@@ -17,6 +17,7 @@ void Log(int level, const TEXT&... text) {
 }
 
 void Amplify(std::span<float> samples, float gain) {
+#pragma GCC unroll 4
   for (float& sample : samples) sample *= gain;
 }
 

@@ -44,6 +44,7 @@ void EFFECT_DCFIX::init(SAMPLE_BUFFER* sbuf) {
 void EFFECT_DCFIX::process() {
   for (int c = 0; c < std::min<int>(bound_channels(), deltas_.size()); ++c) {
     const float delta = deltas_[c];
+#pragma GCC unroll 4
     for (float& sample : samples(c)) sample += delta;
   }
 }
