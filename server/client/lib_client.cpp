@@ -82,7 +82,7 @@ int JackLibClient::OpenAux(const char* name) {
 
 int JackLibClient::ConnectSynchros(const char* name) {
   const int own = GetClientControl()->fRefNum;
-  if (!IsRefNum(own) || !fSynchro->Connect(name)) {
+  if (!IsRefNum(own) || !fSynchro->ConnectInput(name)) {
     return -1;
   }
   std::copy_n(fGlobals->GetSynchroTable(), CLIENT_NUM, fTable);

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr long kForever = 0x7fffffff;  // microseconds
+constexpr long kForever = -1;
 constexpr size_t kLongestPortName = 255;
 
 // The client whose callback this thread is in, and the one whose real-time thread this is.

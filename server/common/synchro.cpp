@@ -22,8 +22,8 @@ using std::chrono::steady_clock;
 
 // --- JackFifo ---
 //
-// Every descriptor is open for reading and writing and never blocks: so the other side may be
-// stopped or gone, and a wait is a poll.
+// Every descriptor is open for reading and writing, so the other side may be stopped or gone. They
+// never block, and a wait is a poll; only a client's own real-time thread waits in a read.
 
 JackFifo::~JackFifo() { Disconnect(); }
 
@@ -77,7 +77,21 @@ bool JackFifo::Connect(const char* name) {
   return true;
 }
 
+bool JackFifo::ConnectInput(const char* name) {
+  if (!Connect(name)) {
+    return false;
+  }
+  if (fBlocking < 0) {
+    fBlocking = open(fName, O_RDWR | O_CLOEXEC | O_NOFOLLOW);
+  }
+  return fBlocking >= 0;
+}
+
 bool JackFifo::Disconnect() {
+  if (fBlocking >= 0) {
+    close(fBlocking);
+    fBlocking = -1;
+  }
   if (fPoll.fd < 0) {
     return true;
   }
@@ -130,6 +144,16 @@ void JackFifo::Discard() {
 bool JackFifo::Wait() { return TimedWait(-1); }
 
 bool JackFifo::TimedWait(long usecs) {
+  if (usecs < 0 && fBlocking >= 0) {
+    char wake_ups[4096];
+    ssize_t count;
+    while ((count = read(fBlocking, wake_ups, sizeof(wake_ups))) < 0 && errno == EINTR) {
+    }
+    if (count == sizeof(wake_ups)) {
+      Discard();
+    }
+    return count > 0;
+  }
   const int time_out = usecs < 0 ? -1 : std::clamp<long>(usecs / 1000, 1, INT_MAX);
   const auto end = steady_clock::now() + std::chrono::milliseconds(time_out);
   int left = time_out;

@@ -62,6 +62,7 @@ class JackFifo : public JackSynchro {
 
   bool Allocate(const char* name, int value) override;
   bool Connect(const char* name) override;
+  bool ConnectInput(const char* name) override;
   bool Disconnect() override;
   void Destroy() override;
 
@@ -73,6 +74,7 @@ class JackFifo : public JackSynchro {
   bool Open();
 
   pollfd fPoll = {.fd = -1, .events = POLLIN, .revents = 0};
+  int fBlocking = -1;  // for who waits without a time-out: saves it the poll
 };
 
 /// The same with a named POSIX semaphore. TimedWait knows no time-out.

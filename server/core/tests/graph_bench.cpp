@@ -6,6 +6,7 @@
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -29,9 +30,9 @@ constexpr std::chrono::seconds DURATION(2);
 struct Shared {
   std::atomic<long> cycles;
   std::atomic<int> ready;
-  std::atomic<bool> done;
 };
 Shared* shared;
+int end[2];  // a pipe whose closing ends the clients
 
 class Processes {
  public:
@@ -71,26 +72,29 @@ double MicrosecondsPerHop() {
 }
 
 double BareRing() {
-  std::array<std::array<int, 2>, HOPS> pipes;
-  for (auto& ends : pipes) {
-    if (pipe(ends.data()) < 0) {
+  std::array<int, HOPS> fifos;
+  for (int& fifo : fifos) {
+    constexpr char NAME[] = "/dev/shm/bench-graph";
+    if (mkfifo(NAME, 0600) < 0 || (fifo = open(NAME, O_RDWR)) < 0) {
+      perror(NAME);
       exit(1);
     }
+    unlink(NAME);
   }
   Processes ring;
   for (int i = 0; i < HOPS; i++) {
     ring.Start([&, i] {
-      pollfd in = {.fd = pipes[i][0], .events = POLLIN, .revents = 0};
+      pollfd in = {.fd = fifos[i], .events = POLLIN, .revents = 0};
       char byte;
       while (poll(&in, 1, -1) == 1 && read(in.fd, &byte, 1) == 1) {
         shared->cycles += i == 0;
-        if (write(pipes[(i + 1) % HOPS][1], &byte, 1) != 1) {
+        if (write(fifos[(i + 1) % HOPS], &byte, 1) != 1) {
           return;
         }
       }
     });
   }
-  if (write(pipes[0][1], "", 1) != 1) {
+  if (write(fifos[0], "", 1) != 1) {
     exit(1);
   }
   return MicrosecondsPerHop();
@@ -123,13 +127,16 @@ void RunClient(int number) {
   if (number == CLIENTS - 1) {
     jack_set_freewheel(client, 1);
   }
-  while (!shared->done) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
+  close(end[1]);
+  char nothing;
+  (void)!read(end[0], &nothing, 1);  // until the parent closes its side
   jack_client_close(client);
 }
 
 double Graph() {
+  if (pipe(end) < 0) {
+    exit(1);
+  }
   Processes clients;
   for (int i = 0; i < CLIENTS; i++) {
     clients.Start([i] { RunClient(i); });
@@ -142,7 +149,7 @@ double Graph() {
     }
   }
   const double hop = MicrosecondsPerHop();
-  shared->done = true;
+  close(end[1]);
   clients.Wait();
   return hop;
 }
