@@ -1,5 +1,8 @@
 // What double buffering costs: eight files through the rings and the disk thread, beside reading
 // the same files directly; and whether the rings keep up with the clock.
+//
+// The system may put the two threads on cores that share no cache. Moving the samples between them
+// then halves the figure; `taskset -c 0,1` shows whether a low one comes from there.
 
 #include <algorithm>
 #include <chrono>
