@@ -7,9 +7,11 @@ namespace {
 constexpr char kUnit[] = "audiofx_mixing";
 constexpr PARAMETER_RANGE kChannelRange = {.default_value = 1, .lower = 1, .integer = true};
 
-/// A number below 1 is kept, and means no channel.
-int ChannelNumber(float value) {
-  return std::clamp(whole_number(value), -kMaxChannels, kMaxChannels);
+/// A number below 1 is kept, and means no channel; `rule` is the contract that it breaks.
+int ChannelNumber(float value, const char* rule) {
+  const int channel = std::clamp(whole_number(value), -kMaxChannels, kMaxChannels);
+  DBC_REQUIRE(channel > 0, rule);
+  return channel;
 }
 
 }  // namespace
@@ -18,17 +20,10 @@ std::span<const PARAMETER<EFFECT_CHANNEL_COPY>> EFFECT_CHANNEL_COPY::parameters(
   using E = EFFECT_CHANNEL_COPY;
   static constexpr PARAMETER<E> table[] = {
       {"from-channel", [](const E& e) { return static_cast<float>(e.from_); },
-       [](E& e, float value) {
-         e.from_ = ChannelNumber(value);
-         DBC_REQUIRE(e.from_ > 0, "from_channel > 0");
-       },
+       [](E& e, float value) { e.from_ = ChannelNumber(value, "from_channel > 0"); },
        kChannelRange},
       {"to-channel", [](const E& e) { return static_cast<float>(e.to_); },
-       [](E& e, float value) {
-         e.to_ = ChannelNumber(value);
-         DBC_REQUIRE(e.to_ > 0, "to_channel > 0");
-       },
-       kChannelRange},
+       [](E& e, float value) { e.to_ = ChannelNumber(value, "to_channel > 0"); }, kChannelRange},
   };
   return table;
 }
@@ -43,11 +38,7 @@ std::span<const PARAMETER<EFFECT_MIX_TO_CHANNEL>> EFFECT_MIX_TO_CHANNEL::paramet
   using E = EFFECT_MIX_TO_CHANNEL;
   static constexpr PARAMETER<E> table[] = {
       {"to-channel", [](const E& e) { return static_cast<float>(e.to_); },
-       [](E& e, float value) {
-         e.to_ = ChannelNumber(value);
-         DBC_REQUIRE(e.to_ > 0, "to_channel > 0");
-       },
-       kChannelRange},
+       [](E& e, float value) { e.to_ = ChannelNumber(value, "to_channel > 0"); }, kChannelRange},
   };
   return table;
 }

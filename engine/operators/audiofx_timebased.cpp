@@ -208,15 +208,8 @@ void EFFECT_MULTITAP_DELAY::process() {
   }
 }
 
-std::span<const PARAMETER<EFFECT_FAKE_STEREO>> EFFECT_FAKE_STEREO::parameters() {
-  using E = EFFECT_FAKE_STEREO;
-  static constexpr PARAMETER<E> table[] = {
-      {"delay-time-msec", [](const E& e) { return e.delay_time_; },
-       [](E& e, float value) { e.set_delay_time(value); }, DelayTime(20)}};
-  return table;
-}
-
-void EFFECT_FAKE_STEREO::set_delay_time(float milliseconds) {
+template <typename T>
+void ONE_LINE_EFFECT<T>::set_delay_time(float milliseconds) {
   delay_time_ = milliseconds;
   const float samples = in_samples(milliseconds);
   if (samples == dtime_) return;
@@ -225,9 +218,21 @@ void EFFECT_FAKE_STEREO::set_delay_time(float milliseconds) {
   if (sbuf_repp) line_.reserve(LineLength(dtime_));
 }
 
-void EFFECT_FAKE_STEREO::init(SAMPLE_BUFFER* sbuf) {
+template <typename T>
+void ONE_LINE_EFFECT<T>::init(SAMPLE_BUFFER* sbuf) {
   EFFECT_BASE::init(sbuf);
   line_.reserve(LineLength(dtime_));
+}
+
+template class ONE_LINE_EFFECT<float>;
+template class ONE_LINE_EFFECT<STEREO_SAMPLE>;
+
+std::span<const PARAMETER<EFFECT_FAKE_STEREO>> EFFECT_FAKE_STEREO::parameters() {
+  using E = EFFECT_FAKE_STEREO;
+  static constexpr PARAMETER<E> table[] = {
+      {"delay-time-msec", [](const E& e) { return e.delay_time_; },
+       [](E& e, float value) { e.set_delay_time(value); }, DelayTime(20)}};
+  return table;
 }
 
 void EFFECT_FAKE_STEREO::process() {
@@ -254,30 +259,16 @@ std::span<const PARAMETER<EFFECT_REVERB>> EFFECT_REVERB::parameters() {
   return table;
 }
 
-void EFFECT_REVERB::set_delay_time(float milliseconds) {
-  delay_time_ = milliseconds;
-  const float samples = in_samples(milliseconds);
-  if (samples == dtime_) return;
-  dtime_ = samples;
-  Shorten(line_, dtime_);
-  if (sbuf_repp) line_.reserve(LineLength(dtime_));
-}
-
-void EFFECT_REVERB::init(SAMPLE_BUFFER* sbuf) {
-  EFFECT_BASE::init(sbuf);
-  line_.reserve(LineLength(dtime_));
-}
-
 void EFFECT_REVERB::process() {
   if (sbuf_repp->number_of_channels() < 2) return;
   float* const left = samples(0).data();
   float* const right = samples(1).data();
   const float feedback = feedback_, dry = 1 - feedback_;
   const bool crossed = surround_mode_ != 0;
-  line_.run(LineLength(dtime_), samples(0).size(), [=](size_t n, FRAME oldest) {
+  line_.run(LineLength(dtime_), samples(0).size(), [=](size_t n, STEREO_SAMPLE oldest) {
     left[n] = flush_tiny(dry * left[n] + feedback * (crossed ? oldest.right : oldest.left));
     right[n] = flush_tiny(dry * right[n] + feedback * (crossed ? oldest.left : oldest.right));
-    return FRAME{left[n], right[n]};
+    return STEREO_SAMPLE{left[n], right[n]};
   });
 }
 

@@ -81,27 +81,37 @@ class EFFECT_MULTITAP_DELAY : public PARAMETERS<EFFECT_MULTITAP_DELAY, EFFECT_TI
   int64_t written_ = 0;  // samples since the last reset
 };
 
+/// Base of the effects with one delay line that serves both channels. The result is stereo.
+template <typename T>
+class ONE_LINE_EFFECT : public EFFECT_TIME_BASED {
+ public:
+  void init(SAMPLE_BUFFER* sbuf) override;
+  int output_channels(int) const override { return 2; }
+
+ protected:
+  void set_delay_time(float milliseconds);
+
+  float delay_time_ = 0;  // ms
+  float dtime_ = 0;       // samples
+  DELAY_LINE<T> line_;
+};
+
+struct STEREO_SAMPLE {
+  float left = 0, right = 0;
+};
+
 /// The mono mix on the left, and the same delayed on the right.
-class EFFECT_FAKE_STEREO : public PARAMETERS<EFFECT_FAKE_STEREO, EFFECT_TIME_BASED> {
+class EFFECT_FAKE_STEREO : public PARAMETERS<EFFECT_FAKE_STEREO, ONE_LINE_EFFECT<float>> {
  public:
   explicit EFFECT_FAKE_STEREO(float delay_time = 20) { set_parameters({delay_time}); }
   static std::span<const PARAMETER<EFFECT_FAKE_STEREO>> parameters();
 
   std::string name() const override { return "Fake stereo"; }
-  void init(SAMPLE_BUFFER* sbuf) override;
   void process() override;
-  int output_channels(int) const override { return 2; }
-
- private:
-  void set_delay_time(float milliseconds);
-
-  float delay_time_ = 0;  // ms
-  float dtime_ = 0;       // samples
-  DELAY_LINE<float> line_;
 };
 
 /// One echo that is fed back, in each channel or, with the surround mode, from the other one.
-class EFFECT_REVERB : public PARAMETERS<EFFECT_REVERB, EFFECT_TIME_BASED> {
+class EFFECT_REVERB : public PARAMETERS<EFFECT_REVERB, ONE_LINE_EFFECT<STEREO_SAMPLE>> {
  public:
   explicit EFFECT_REVERB(float delay_time = 20, int surround_mode = 0, float feedback = 50) {
     set_parameters({delay_time, static_cast<float>(surround_mode), feedback});
@@ -109,21 +119,11 @@ class EFFECT_REVERB : public PARAMETERS<EFFECT_REVERB, EFFECT_TIME_BASED> {
   static std::span<const PARAMETER<EFFECT_REVERB>> parameters();
 
   std::string name() const override { return "Reverb"; }
-  void init(SAMPLE_BUFFER* sbuf) override;
   void process() override;
-  int output_channels(int) const override { return 2; }
 
  private:
-  struct FRAME {
-    float left = 0, right = 0;
-  };
-  void set_delay_time(float milliseconds);
-
-  float delay_time_ = 0;  // ms
-  float dtime_ = 0;       // samples
   float surround_mode_ = 0;
   float feedback_ = 0;
-  DELAY_LINE<FRAME> line_;  // past output
 };
 
 /// Base of the effects that read a short delay line at a place which a sine moves. It moves once a
