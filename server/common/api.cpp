@@ -6,8 +6,8 @@
 #include <jack/statistics.h>
 #include <jack/thread.h>
 
+#include <chrono>
 #include <condition_variable>
-#include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <set>
@@ -96,6 +96,14 @@ JackGraphManager* Graph(const jack_port_t* port, const char* function) {
 JackPort* Port(const jack_port_t* port, const char* function) {
   JackGraphManager* const graph = Graph(port, function);
   return graph ? graph->GetPort(Index(port)) : nullptr;
+}
+
+/// The port, if it belongs to the client.
+JackPort* OwnPort(const jack_client_t* ext_client, const jack_port_t* port, const char* function) {
+  JackClient* const client = Client(ext_client, function);
+  return client && CheckPort(port, function) && port && client->PortIsMine(Index(port))
+             ? client->GetGraphManager()->GetPort(Index(port))
+             : nullptr;
 }
 
 /// Waits until a change of the graph that was just asked for has taken effect. A server that runs
@@ -325,17 +333,13 @@ int jack_port_is_mine(const jack_client_t* ext_client, const jack_port_t* port) 
 }
 
 int jack_port_lock(jack_client_t* ext_client, jack_port_t* port) {
-  JackClient* const client = Client(ext_client, __func__);
-  return client && CheckPort(port, __func__) && port && client->PortIsMine(Index(port))
-             ? client->GetGraphManager()->GetPort(Index(port))->Lock()
-             : -1;
+  JackPort* const own = OwnPort(ext_client, port, __func__);
+  return own ? own->Lock() : -1;
 }
 
 int jack_port_unlock(jack_client_t* ext_client, jack_port_t* port) {
-  JackClient* const client = Client(ext_client, __func__);
-  return client && CheckPort(port, __func__) && port && client->PortIsMine(Index(port))
-             ? client->GetGraphManager()->GetPort(Index(port))->Unlock()
-             : -1;
+  JackPort* const own = OwnPort(ext_client, port, __func__);
+  return own ? own->Unlock() : -1;
 }
 
 int jack_port_set_name(jack_port_t* port, const char* port_name) {

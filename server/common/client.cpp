@@ -3,7 +3,6 @@
 #include <unistd.h>
 #include <xmmintrin.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <string>
 #include <thread>
@@ -303,7 +302,7 @@ int JackClient::NotifyActive(int notify, int value) {
     case kBufferSizeCallback:
       JackLog("JackClient::kBufferSizeCallback buffer_size = %ld\n", static_cast<long>(value));
       return fBufferSize ? fBufferSize(value, fBufferSizeArg) : 0;
-    case kStartFreewheel: {
+    case kStartFreewheel:
       JackLog("JackClient::kStartFreewheel\n");
       {
         const std::lock_guard lock(fThreadLock);
@@ -313,7 +312,6 @@ int JackClient::NotifyActive(int notify, int value) {
         fFreewheel(1, fFreewheelArg);
       }
       return 0;
-    }
     case kStopFreewheel: {
       JackLog("JackClient::kStopFreewheel\n");
       if (fFreewheel) {

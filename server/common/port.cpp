@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 
 void JackPort::Allocate(int refnum, const char* name, unsigned flags) {
   fFlags = flags;

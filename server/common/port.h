@@ -2,8 +2,6 @@
 
 #include <jack/types.h>
 
-#include <cstring>
-
 #include "common/atomic_state.h"
 #include "common/constants.h"
 

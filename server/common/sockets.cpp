@@ -128,6 +128,12 @@ void JackClientSocket::SetNonBlocking() {
   fcntl(fSocket, F_SETFL, fcntl(fSocket, F_GETFL) | O_NONBLOCK);
 }
 
+int JackClientSocket::GetPeer() const {
+  ucred peer = {};
+  socklen_t size = sizeof(peer);
+  return getsockopt(fSocket, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 ? peer.pid : 0;
+}
+
 void JackClientSocket::Shutdown() { shutdown(fSocket, SHUT_RDWR); }
 
 int JackServerSocket::Bind(const char* dir, int which) {

@@ -40,6 +40,8 @@ class JackClientSocket : public JackChannelTransaction {
   void Shutdown();
 
   int GetFd() const { return fSocket; }
+  /// The id of the process at the other end, 0 when it isn't known.
+  int GetPeer() const;
 
  private:
   int Connect(const std::string& path);

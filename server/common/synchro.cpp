@@ -114,8 +114,7 @@ void JackFifo::Destroy() {
   if (unlink(fName) < 0 && errno != ENOENT) {
     jack_error("Destroy: can't destroy fifo name = %s err = %s", fName, strerror(errno));
   }
-  close(fPoll.fd);
-  fPoll.fd = -1;
+  Disconnect();
 }
 
 bool JackFifo::Write(const char* caller) {
@@ -247,8 +246,7 @@ void JackPosixSemaphore::Destroy() {
   if (sem_unlink(fName) < 0 && errno != ENOENT) {
     jack_error("Destroy: can't destroy semaphore name = %s err = %s", fName, strerror(errno));
   }
-  sem_close(fSemaphore);
-  fSemaphore = nullptr;
+  Disconnect();
 }
 
 bool JackPosixSemaphore::Post(const char* caller) {

@@ -1,12 +1,10 @@
 #include "core/engine.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <string>
 
 #include "common/log.h"
-#include "common/time.h"
 #include "core/external_client.h"
 
 namespace {
@@ -456,8 +454,7 @@ void JackEngine::CheckXRun(jack_time_t callbackUsecs) {
     if (status == Triggered || status == Running) {
       jack_error("JackEngine::XRun: client = %s was not run: state = %d", name, status);
       fChannel->ClientNotify(ALL_CLIENTS, kXRunCallback, 0);
-    } else if (status == Finished &&
-               static_cast<int32_t>(timing->fFinishedAt - callbackUsecs) > 0) {
+    } else if (status == Finished && timing->fFinishedAt > callbackUsecs) {
       jack_error("JackEngine::XRun: client %s finished after current callback", name);
       fChannel->ClientNotify(ALL_CLIENTS, kXRunCallback, 0);
     }

@@ -4,6 +4,11 @@
 #include <cassert>
 #include <cstdio>
 
+int JackLoopbackDriver::SetBufferSize(jack_nframes_t) {
+  UpdateLatencies();
+  return 0;
+}
+
 int JackLoopbackDriver::Process() {
   assert(fCaptureChannels == fPlaybackChannels);
   const jack_nframes_t frames = fEngineControl->fBufferSize;

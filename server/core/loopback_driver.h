@@ -9,6 +9,8 @@ class JackLoopbackDriver : public JackAudioDriver {
   JackLoopbackDriver(JackEngine* engine, JackSynchro** table)
       : JackAudioDriver("loopback", engine, table) {}
 
+  /// After the master's; the period is the engine's already.
+  int SetBufferSize(jack_nframes_t frames) override;
   int Process() override;
   void PrintState() const override;
 };

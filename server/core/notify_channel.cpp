@@ -2,8 +2,6 @@
 
 #include <unistd.h>
 
-#include <sys/socket.h>
-
 #include "common/files.h"
 #include "common/log.h"
 
@@ -47,12 +45,7 @@ void JackSocketNotifyChannel::ClientNotify(int refnum, const char* name, int not
   *result = sync ? ReadAnswer() : 0;
 }
 
-int JackSocketNotifyChannel::GetProcess() const {
-  ucred peer = {};
-  socklen_t size = sizeof(peer);
-  return getsockopt(fNotifySocket.GetFd(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 ? peer.pid
-                                                                                       : 0;
-}
+int JackSocketNotifyChannel::GetProcess() const { return fNotifySocket.GetPeer(); }
 
 int JackSocketNotifyChannel::ReadAnswer() {
   for (;;) {

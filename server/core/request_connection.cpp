@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstring>
 
 #include "common/log.h"
 #include "core/engine.h"
@@ -31,18 +32,12 @@ int BodySize(int type) {
                     JackClientCloseRequest, JackClientNotificationRequest>(type);
 }
 
-int PeerOf(int fd) {
-  ucred peer = {};
-  socklen_t size = sizeof(peer);
-  return getsockopt(fd, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 ? peer.pid : 0;
-}
-
 bool IsPort(jack_port_id_t port) { return port > 0 && port < PORT_NUM; }
 
 }  // namespace
 
 RequestConnection::RequestConnection(JackServer* server, std::unique_ptr<JackClientSocket> socket)
-    : fServer(server), fSocket(std::move(socket)), fProcess(PeerOf(fSocket->GetFd())) {}
+    : fServer(server), fSocket(std::move(socket)), fProcess(fSocket->GetPeer()) {}
 
 bool RequestConnection::IsEngine() const { return fProcess == getpid(); }
 

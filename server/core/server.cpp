@@ -1,7 +1,6 @@
 #include "core/server.h"
 
 #include "common/log.h"
-#include "common/time.h"
 #include "core/factory.h"
 #include "core/freewheel_driver.h"
 #include "core/loopback_driver.h"
@@ -178,6 +177,7 @@ int JackServer::SetBufferSize(jack_nframes_t frames) {
     fFreewheelDriver->SetBufferSize(current);
   } else {
     fFreewheelDriver->SetBufferSize(frames);
+    fLoopbackDriver->SetBufferSize(frames);
     fEngine->NotifyBufferSize(frames);
   }
   const int started = StartMaster();

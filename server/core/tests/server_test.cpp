@@ -155,7 +155,9 @@ TEST_P(ServerTest, PeriodCanChangeAtAnyTime) {
     player.AwaitCycles(5);
   };
   change(1024);
-  EXPECT_EQ(jack_port_get_latency(jack_port_by_name(player.Get(), "alsa_pcm:playback_1")), 1024u);
+  for (const char* port : {"alsa_pcm:playback_1", "loopback:loopback:in1"}) {
+    EXPECT_EQ(jack_port_get_latency(jack_port_by_name(player.Get(), port)), 1024u) << port;
+  }
   for (const jack_nframes_t wrong : {0u, 8193u}) {
     EXPECT_NE(jack_set_buffer_size(player.Get(), wrong), 0);
   }
