@@ -341,8 +341,9 @@ void AUDIO_IO_JACK_MANAGER::connect_node_ports(NODE& node) {
 
 int AUDIO_IO_JACK_MANAGER::client_latency(int client_id) const {
   const NODE* const node = find_node(client_id);
+  if (!node) return -1;
   int latency = -1;
-  for (const PORT& port : node ? node->ports : std::vector<PORT>()) {
+  for (const PORT& port : node->ports) {
     if (latency != -1 && port.latency > latency)
       Log(VMR_LOGGER::INFO, STRING_BUILDER()
                                 << "warning! port latencies don't match for client " << client_id);

@@ -58,7 +58,6 @@ void AUDIO_IO_PROXY::pre_child_open() {
   child_->set_buffersize(buffersize());
   child_->set_io_mode(io_mode());
   child_->assign_audio_format(get_audio_format());
-  child_->set_samples_per_second(samples_per_second());
 }
 
 void AUDIO_IO_PROXY::post_child_open() {

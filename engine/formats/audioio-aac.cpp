@@ -16,10 +16,6 @@ AAC_FORKED_INTERFACE::AAC_FORKED_INTERFACE(const std::string& file_name)
   set_label(file_name);
 }
 
-AAC_FORKED_INTERFACE::~AAC_FORKED_INTERFACE() {
-  if (is_open()) close();
-}
-
 void AAC_FORKED_INTERFACE::adapt_format() {
   if (io_mode() == io_read) {
     set_channels(2);

@@ -1,7 +1,5 @@
 #include "formats/audioio-flac.h"
 
-#include <algorithm>
-
 #include "base/vmr-logger.h"
 
 std::string FLAC_FORKED_INTERFACE::input_cmd_ = "flac -d -c %f";
@@ -16,10 +14,6 @@ const AUDIO_IO_FORKED_CODER::KIND FLAC_FORKED_INTERFACE::kKind = {
 FLAC_FORKED_INTERFACE::FLAC_FORKED_INTERFACE(const std::string& file_name)
     : FORKED_CODER_OBJECT(kKind) {
   set_label(file_name);
-}
-
-FLAC_FORKED_INTERFACE::~FLAC_FORKED_INTERFACE() {
-  if (is_open()) close();
 }
 
 /// The encoder takes at most 24 bits.

@@ -8,7 +8,6 @@
 class FLAC_FORKED_INTERFACE : public FORKED_CODER_OBJECT<FLAC_FORKED_INTERFACE> {
  public:
   explicit FLAC_FORKED_INTERFACE(const std::string& file_name = "");
-  ~FLAC_FORKED_INTERFACE() override;
 
   static void set_flac_input_cmd(const std::string& command) { input_cmd_ = command; }
   static void set_flac_output_cmd(const std::string& command) { output_cmd_ = command; }

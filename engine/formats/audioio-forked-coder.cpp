@@ -5,6 +5,10 @@
 #include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
 
+AUDIO_IO_FORKED_CODER::~AUDIO_IO_FORKED_CODER() {
+  if (is_open()) AUDIO_IO_FORKED_CODER::close();
+}
+
 void AUDIO_IO_FORKED_CODER::log(int level, const std::string& text) const {
   VMR_LOGGER::instance().log_message(level, kind_.module, kind_.prefix + text);
 }

@@ -26,6 +26,7 @@ class AUDIO_IO_FORKED_CODER : public AUDIO_IO_BUFFERED {
   };
 
   explicit AUDIO_IO_FORKED_CODER(const KIND& kind) : kind_(kind) {}
+  ~AUDIO_IO_FORKED_CODER() override;
 
   int supported_io_modes() const override { return io_read | io_write; }
   bool supports_seeking() const override { return false; }

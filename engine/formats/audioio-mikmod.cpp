@@ -16,10 +16,6 @@ MIKMOD_INTERFACE::MIKMOD_INTERFACE(const std::string& file_name) : FORKED_CODER_
   set_label(file_name);
 }
 
-MIKMOD_INTERFACE::~MIKMOD_INTERFACE() {
-  if (is_open()) close();
-}
-
 std::string MIKMOD_INTERFACE::file_name() const {
   return label() == "mikmod" ? get_parameter(2) : label();
 }

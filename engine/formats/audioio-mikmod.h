@@ -11,7 +11,6 @@ class MIKMOD_INTERFACE : public FORKED_CODER_OBJECT<MIKMOD_INTERFACE> {
   static constexpr const char* parameter_list = "filename,opt_filename";
 
   explicit MIKMOD_INTERFACE(const std::string& file_name = "uninitialized");
-  ~MIKMOD_INTERFACE() override;
 
   static void set_mikmod_cmd(const std::string& command) { cmd_ = command; }
 

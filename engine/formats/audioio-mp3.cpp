@@ -16,10 +16,6 @@ MP3FILE::MP3FILE(const std::string& file_name) : FORKED_CODER_OBJECT(kKind) {
   set_parameter(2, "");
 }
 
-MP3FILE::~MP3FILE() {
-  if (is_open()) close();
-}
-
 void MP3FILE::set_parameter(int param, std::string value) {
   if (param == 2) value = valid_bitrate(value);
   FORKED_CODER_OBJECT::set_parameter(param, std::move(value));

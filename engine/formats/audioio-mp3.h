@@ -12,7 +12,6 @@ class MP3FILE : public FORKED_CODER_OBJECT<MP3FILE> {
   static constexpr const char* parameter_list = "label,birate";
 
   explicit MP3FILE(const std::string& file_name = "");
-  ~MP3FILE() override;
 
   /// "%o" of the decoder is the number of frames to skip, "%B" of the encoder are kbit/s.
   static void set_mp3_input_cmd(const std::string& command) { input_cmd_ = command; }

@@ -20,10 +20,6 @@ OGG_VORBIS_INTERFACE::OGG_VORBIS_INTERFACE(const std::string& file_name)
   set_parameter(2, "");
 }
 
-OGG_VORBIS_INTERFACE::~OGG_VORBIS_INTERFACE() {
-  if (is_open()) close();
-}
-
 void OGG_VORBIS_INTERFACE::set_parameter(int param, std::string value) {
   if (param == 2) value = valid_bitrate(value);
   FORKED_CODER_OBJECT::set_parameter(param, std::move(value));

@@ -11,7 +11,6 @@ class OGG_VORBIS_INTERFACE : public FORKED_CODER_OBJECT<OGG_VORBIS_INTERFACE> {
   static constexpr const char* parameter_list = "label,bitrate";
 
   explicit OGG_VORBIS_INTERFACE(const std::string& file_name = "");
-  ~OGG_VORBIS_INTERFACE() override;
 
   /// "%B" of the encoder are kbit/s.
   static void set_ogg_input_cmd(const std::string& command) { input_cmd_ = command; }

@@ -103,7 +103,8 @@ void SNDFILE_INTERFACE::open() {
 }
 
 void SNDFILE_INTERFACE::close() {
-  file_.reset();
+  if (file_ && sf_close(file_.release()) != 0)
+    Log(VMR_LOGGER::ERROR, "Unable to write all of \"" + label() + "\".");
   AUDIO_IO_BUFFERED::close();
 }
 

@@ -17,10 +17,6 @@ TIMIDITY_INTERFACE::TIMIDITY_INTERFACE(const std::string& file_name) : FORKED_CO
   set_label(file_name);
 }
 
-TIMIDITY_INTERFACE::~TIMIDITY_INTERFACE() {
-  if (is_open()) close();
-}
-
 void TIMIDITY_INTERFACE::adapt_format() {
   set_channels(2);
   set_sample_format(sfmt_s16);

@@ -8,7 +8,6 @@
 class TIMIDITY_INTERFACE : public FORKED_CODER_OBJECT<TIMIDITY_INTERFACE> {
  public:
   explicit TIMIDITY_INTERFACE(const std::string& file_name = "uninitialized");
-  ~TIMIDITY_INTERFACE() override;
 
   static void set_timidity_cmd(const std::string& command) { cmd_ = command; }
 
