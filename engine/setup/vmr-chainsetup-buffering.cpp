@@ -188,18 +188,16 @@ void VMR_CHAINSETUP::enable_audio_object(AUDIO_IO* aobj) {
 }
 
 void VMR_CHAINSETUP::register_audio_object_to_manager(AUDIO_IO* aio) {
-  if (AUDIO_IO_MANAGER* manager = get_manager_for_type(aio)) {
-    manager->register_object(aio);
-    register_engine_driver(manager);
-    return;
+  AUDIO_IO_MANAGER* manager = get_manager_for_type(aio);
+  if (!manager) {
+    std::unique_ptr<AUDIO_IO_MANAGER> made = aio->create_object_manager();
+    if (!made) return;
+    manager = made.get();
+    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Creating object manager '" << manager->name()
+                                             << "' for aio '" << aio->name() << "'.");
+    impl_repp->managers.push_back(std::move(made));
+    apply_manager_options();
   }
-  std::unique_ptr<AUDIO_IO_MANAGER> made = aio->create_object_manager();
-  if (!made) return;
-  AUDIO_IO_MANAGER* manager = made.get();
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Creating object manager '" << manager->name()
-                                           << "' for aio '" << aio->name() << "'.");
-  impl_repp->managers.push_back(std::move(made));
-  apply_manager_options();
   manager->register_object(aio);
   register_engine_driver(manager);
 }

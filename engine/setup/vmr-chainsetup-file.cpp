@@ -49,6 +49,5 @@ void VMR_CHAINSETUP::save_to_file(const std::string& filename) {
 }
 
 void VMR_CHAINSETUP::save() {
-  if (setup_filename_rep.empty()) setup_filename_rep = name() + ".vmc";
-  save_to_file(setup_filename_rep);
+  save_to_file(setup_filename_rep.empty() ? name() + ".vmc" : setup_filename_rep);
 }

@@ -184,8 +184,7 @@ bool VMR_CHAINSETUP::is_slave_output(int index) const {
     if (input < 0 || !AUDIO_IO_DEVICE::is_realtime_object(inputs[input])) return false;
     used = true;
   }
-  // The engine asks in every period: no text unless somebody reads it.
-  if (used && VMR_LOGGER::instance().is_enabled(VMR_LOGGER::SYSTEM))
+  if (used)
     Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
                                 << "slave output detected: " << outputs[index]->label());
   return used;

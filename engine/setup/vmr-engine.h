@@ -62,7 +62,8 @@ class VMR_ENGINE {
 
   /// Commands are carried out in order, between two periods.
   void post_command(int command, double value);
-  /// Set a parameter whatever is selected. The chain counts from 0, the others from 1.
+  /// Set a parameter whatever is selected; for the control thread only. The chain counts from 0,
+  /// the others from 1.
   void post_chain_operator_parameter(int chain, int chainop, int param, float value);
   void post_controller_parameter(int chain, int controller, int param, float value);
   /// One of the engine_status_ values.

@@ -218,4 +218,9 @@ TEST_F(ChainsetupFileTest, ASaveThatFailsIsReported) {
     EXPECT_THAT(error.message(), HasSubstr("Couldn't open setup save file: \""));
   }
   EXPECT_EQ(csetup->filename(), directory.path("good.vmc"));
+
+  VMR_CHAINSETUP unsaved;
+  unsaved.set_name(directory.path("none/x"));
+  EXPECT_THROW(unsaved.save(), VMR_ERROR);
+  EXPECT_EQ(unsaved.filename(), "");
 }
