@@ -42,14 +42,8 @@ QZObjectMap::QZObjectMap(VMR_OBJECT_MAP* map, QWidget* parent, const char* name)
 
 void QZObjectMap::update_object(int index) {
   DBC_REQUIRE(index >= 0, "index >= 0");
-  object_ = nullptr;
-  is_empty_ = index <= 0;
-  if (index > 0) {
-    object_ = map_->object(map_->registered_objects()[index - 1]);
-    is_empty_ = object_ == nullptr;
-  }
+  object_ = index > 0 ? map_->object(map_->registered_objects()[index - 1]) : nullptr;
   Q_EMIT changed();
-  DBC_ENSURE(object_ || is_empty_, "object_rep != 0 || empty_rep == true");
 }
 
 void QZObjectMap::resizeEvent(QResizeEvent* /*event*/) {

@@ -31,6 +31,5 @@ class QZObjectMap : public QZInput {
  private:
   VMR_OBJECT_MAP* const map_;
   const VMR_OBJECT* object_ = nullptr;
-  bool is_empty_ = false;
   QListWidget* list_;
 };

@@ -4,12 +4,11 @@
 #include <unistd.h>
 
 #include <cstdio>
-#include <cstdlib>
-#include <string>
 
 #include "base/command-line-args.h"
 #include "control/vmr-control.h"
 #include "setup/vmr-session.h"
+#include "support/scratch_folder.h"
 
 namespace {
 
@@ -24,22 +23,17 @@ double ProcessorTime() {
 }  // namespace
 
 int main() {
-  char folder[] = "/tmp/idle-bench-XXXXXX";
-  if (!mkdtemp(folder)) return 1;
-  const std::string device = std::string(folder) + "/midi";
+  const house::ScratchFolder folder;
+  const std::string device = folder.path("midi");
   mkfifo(device.c_str(), 0600);
-  {
-    VMR_SESSION session(COMMAND_LINE_ARGS({"idle-bench", "-Md:rawmidi," + device, "-z:db",
-                                           "-i:null", "-o:null", "-ea:100", "-km:1,0,100,7,1"}));
-    VMR_CONTROL control(&session);
-    control.command("start");
-    control.command("stop");
-    constexpr int kSeconds = 10;
-    const double before = ProcessorTime();
-    sleep(kSeconds);
-    std::printf("%-28s %9.3f %% of a core   goal <= 0.5\n", "stopped engine",
-                (ProcessorTime() - before) / kSeconds * 100);
-  }
-  std::remove(device.c_str());
-  rmdir(folder);
+  VMR_SESSION session(COMMAND_LINE_ARGS({"idle-bench", "-Md:rawmidi," + device, "-z:db", "-i:null",
+                                         "-o:null", "-ea:100", "-km:1,0,100,7,1"}));
+  VMR_CONTROL control(&session);
+  control.command("start");
+  control.command("stop");
+  constexpr int kSeconds = 10;
+  const double before = ProcessorTime();
+  sleep(kSeconds);
+  std::printf("%-28s %9.3f %% of a core   goal <= 0.5\n", "stopped engine",
+              (ProcessorTime() - before) / kSeconds * 100);
 }
