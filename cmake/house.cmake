@@ -55,6 +55,16 @@ find_package(PkgConfig REQUIRED)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
+# house_program(NAME SOURCES file... [LIBS library...])
+#
+# A program of the installed system.
+function(house_program name)
+  cmake_parse_arguments(arg "" "" "SOURCES;LIBS" ${ARGN})
+  add_executable(${name} ${arg_SOURCES})
+  target_link_libraries(${name} PRIVATE ${arg_LIBS})
+  install(TARGETS ${name})
+endfunction()
+
 # house_test(NAME SOURCES file... [LIBS library...] [SPACE | SERVER] [HARDWARE]
 #            [TIMEOUT seconds])
 #

@@ -7,6 +7,7 @@
 #include <limits>
 
 #include "base/dbc.h"
+#include "basics/number_text.h"
 
 namespace {
 
@@ -48,12 +49,7 @@ std::string Escape(const std::string& text, std::string_view characters) {
 }  // namespace
 
 std::string hxu_number_to_string(double value, int precision) {
-  // 309 digits before the point are the most that a double has.
-  char text[512];
-  const int decimals = precision < 0 ? 6 : std::min(precision, 100);
-  const char* end =
-      std::to_chars(text, text + sizeof text, value, std::chars_format::fixed, decimals).ptr;
-  return {text, std::min<size_t>(end - text, 31)};
+  return NumberText(value, precision < 0 ? 6 : precision).substr(0, 31);
 }
 
 std::string hxu_number_to_string(float value, int precision) {

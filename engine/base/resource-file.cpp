@@ -2,9 +2,9 @@
 
 #include <fstream>
 
-#include "base/hxu_file.h"
 #include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
+#include "basics/safe_file.h"
 
 namespace {
 constexpr char kUnit[] = "resource-file.cpp";
@@ -50,7 +50,7 @@ void RESOURCE_FILE::save() {
   logger.log_message(VMR_LOGGER::OBJECTS, kUnit, "Saving file " + file_name_ + ".");
   std::string content;
   for (const Entry& entry : entries_) content += entry.text + "\n";
-  const std::error_code error = hxu_replace_file(file_name_, content);
+  const std::error_code error = ReplaceFile(file_name_, content);
   modified_ = static_cast<bool>(error);
   if (error)
     logger.log_message(VMR_LOGGER::ERROR, kUnit,

@@ -2,8 +2,8 @@
 #include <iostream>
 
 #include "base/command-line-args.h"
-#include "base/hxu_file.h"
 #include "base/vmr-error.h"
+#include "basics/safe_file.h"
 #include "setup/vmr-chainsetup-impl.h"
 
 void VMR_CHAINSETUP::load_from_file(const std::string& filename,
@@ -41,7 +41,7 @@ void VMR_CHAINSETUP::save_to_file(const std::string& filename) {
   if (const std::string options = parser_rep.chains_to_string(); !options.empty())
     section("chain operators and controllers", options);
 
-  if (hxu_replace_file(filename, text)) {
+  if (ReplaceFile(filename, text)) {
     std::cerr << "Going to throw an exception...\n";
     throw VMR_ERROR("VMR_CHAINSETUP", "Couldn't open setup save file: \"" + filename + "\".");
   }

@@ -1,12 +1,7 @@
 #include "base/vmr-resources.h"
 
 #include <gmock/gmock.h>
-#include <sys/resource.h>
-#include <sys/stat.h>
 
-#include <csignal>
-
-#include "base/hxu_file.h"
 #include "support/scratch_folder.h"
 
 using testing::ElementsAre;
@@ -64,36 +59,6 @@ TEST(ResourceFile, AFailedSaveLosesNothing) {
   file.save();
   EXPECT_TRUE(file.is_modified());
   EXPECT_EQ(file.resource("a"), "1");
-}
-
-TEST(ReplaceFile, KeepsTheOldOneWhenTheDiskIsFull) {
-  house::ScratchFolder directory;
-  const std::string path = directory.write("take", "old");
-  std::signal(SIGXFSZ, SIG_IGN);
-  rlimit old_limit;
-  getrlimit(RLIMIT_FSIZE, &old_limit);
-  const rlimit small{1000, old_limit.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &small);
-  const std::error_code error = hxu_replace_file(path, std::string(5000, 'x'));
-  setrlimit(RLIMIT_FSIZE, &old_limit);
-  EXPECT_TRUE(error);
-  EXPECT_EQ(directory.read("take"), "old");
-  const std::filesystem::directory_iterator files(directory.path());
-  EXPECT_EQ(std::distance(begin(files), end(files)), 1) << "a part of the new one was left";
-}
-
-TEST(ReplaceFile, FollowsLinksAndKeepsTheMode) {
-  house::ScratchFolder directory;
-  chmod(directory.write("real", "old").c_str(), 0640);
-  std::filesystem::create_symlink("real", directory.path("link"));
-  EXPECT_FALSE(hxu_replace_file(directory.path("link"), "new"));
-  EXPECT_TRUE(std::filesystem::is_symlink(directory.path("link")));
-  EXPECT_EQ(directory.read("real"), "new");
-  struct stat file;
-  stat(directory.path("real").c_str(), &file);
-  EXPECT_EQ(file.st_mode & 0777, 0640u);
-  EXPECT_FALSE(hxu_replace_file("/dev/null", "x"));
-  EXPECT_TRUE(std::filesystem::is_character_file("/dev/null"));
 }
 
 namespace {

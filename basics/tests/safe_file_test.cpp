@@ -1,0 +1,66 @@
+#include "basics/safe_file.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+
+#include <csignal>
+#include <filesystem>
+#include <iterator>
+
+#include "support/scratch_folder.h"
+
+namespace {
+
+size_t CountFiles(const std::string& folder) {
+  return std::distance(std::filesystem::directory_iterator(folder), {});
+}
+
+TEST(ReplaceFile, KeepsModeAndFollowsLinks) {
+  house::ScratchFolder folder;
+  const std::string file = folder.write("song", "old");
+  chmod(file.c_str(), 0640);
+  std::filesystem::create_symlink("song", folder.path("link"));
+  EXPECT_FALSE(ReplaceFile(folder.path("link"), "new"));
+  EXPECT_EQ(folder.read("song"), "new");
+  struct stat status;
+  ASSERT_EQ(lstat(file.c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode, S_IFREG | 0640u);
+  EXPECT_EQ(CountFiles(folder.path()), 2u);
+}
+
+TEST(ReplaceFile, KeepsTheOldFileWhenTheDiskIsFull) {
+  house::ScratchFolder folder;
+  const std::string file = folder.write("song", "old");
+  rlimit limit;
+  getrlimit(RLIMIT_FSIZE, &limit);
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  const rlimit small = {4096, limit.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &small);
+  const std::error_code error = ReplaceFile(file, std::string(10000, 'x'));
+  setrlimit(RLIMIT_FSIZE, &limit);
+  std::signal(SIGXFSZ, handler);
+  EXPECT_EQ(error, std::errc::file_too_large);
+  EXPECT_EQ(folder.read("song"), "old");
+  EXPECT_EQ(CountFiles(folder.path()), 1u);
+  EXPECT_EQ(ReplaceFile(folder.path("no/such/song"), "x"), std::errc::no_such_file_or_directory);
+}
+
+TEST(FileReplacement, ChangesNothingWithoutCommit) {
+  house::ScratchFolder folder;
+  const std::string file = folder.write("song", "old");
+  {
+    FileReplacement first(file), second(file);
+    first.Write("first");
+    EXPECT_NE(first.path(), second.path());
+    EXPECT_EQ(folder.read("song"), "old");
+    second.Write("second");
+    EXPECT_FALSE(second.Commit());
+    first.Fail(std::make_error_code(std::errc::io_error));
+    EXPECT_EQ(first.Commit(), std::errc::io_error);
+  }
+  EXPECT_EQ(folder.read("song"), "second");
+  EXPECT_EQ(CountFiles(folder.path()), 1u);
+}
+
+}  // namespace
