@@ -19,7 +19,7 @@ std::atomic<JackLibGlobals*> current = nullptr;  // the same for real-time threa
 
 /// The file of the segment with that registry index, or 0.
 ino_t SegmentFile(int index) {
-  const std::string path = std::string(SERVER_DIR) + "/jack-" + std::to_string(index);
+  const std::string path = SERVER_DIR + JackSegmentName(index);
   struct stat status;
   return stat(path.c_str(), &status) == 0 ? status.st_ino : 0;
 }

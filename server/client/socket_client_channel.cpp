@@ -173,6 +173,12 @@ void JackSocketClientChannel::ClientOpen(const char* name, int* shared_engine, i
                                          int* shared_graph, int* result) {
   JackClientOpenResult opened;
   ServerSyncCall(JackClientOpenRequest(name), &opened, result);
+  if (*result >= 0 && opened.fProtocolVersion != PROTOCOL_VERSION) {
+    jack_error(
+        "The running audio server and this program's client library don't match: both must "
+        "come from the same version");
+    *result = -1;
+  }
   *shared_engine = opened.fSharedEngine;
   *shared_client = opened.fSharedClient;
   *shared_graph = opened.fSharedGraph;

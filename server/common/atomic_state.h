@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <bit>
 #include <cstdint>
 
 // Records that several processes read and write without locks. Every access is a whole word with
@@ -122,23 +123,34 @@ class JackAtomicState {
 };
 
 /// A record that any number of threads write and read without waiting for each other. Every write
-/// has a slot of its own, so a writer that dies or is stopped in the middle harms nobody; readers
-/// get the one that was finished last.
+/// has a slot of its own until the next one replaces it, so a writer that is held up harms nobody;
+/// readers get the one that was finished last. A writer that dies in the middle keeps its slot.
 template <class T>
 class JackAtomicArrayState {
  public:
   /// The number of the write that was finished last; 0 before the first one.
   uint64_t GetCurrentIndex() const { return fCurrent.load(std::memory_order_acquire); }
 
-  void Write(const T& value) { fCurrent.store(WriteSlot(value), std::memory_order_release); }
-
-  /// Writes only if `current` is still the last one. Answers whether it was.
-  bool Replace(uint64_t current, const T& value) {
-    return fCurrent.compare_exchange_strong(current, WriteSlot(value), std::memory_order_acq_rel);
+  /// False when no slot is free: 64 writers are busy or have died.
+  bool Write(const T& value) {
+    const uint64_t index = WriteSlot(value);
+    if (index != 0) {
+      FreeSlot(fCurrent.exchange(index, std::memory_order_acq_rel));
+    }
+    return index != 0;
   }
 
-  /// Answers the number of the write that it read. Before the first one, or while its slot is taken
-  /// by writers that don't come to an end, `value` stays as it is and the answer is 0.
+  /// Writes only if `current` is still the last one. Answers whether it did.
+  bool Replace(uint64_t current, const T& value) {
+    const uint64_t index = WriteSlot(value);
+    const bool replaced =
+        index != 0 && fCurrent.compare_exchange_strong(current, index, std::memory_order_acq_rel);
+    FreeSlot(replaced ? current : index);
+    return replaced;
+  }
+
+  /// Answers the number of the write that it read. Before the first one, or when others replace it
+  /// again and again, `value` stays as it is and the answer is 0.
   uint64_t Read(T* value) const {
     for (int attempt = 0; attempt < 100; attempt++) {
       const uint64_t index = GetCurrentIndex();
@@ -157,21 +169,36 @@ class JackAtomicArrayState {
   }
 
  private:
-  static constexpr int kSlots = 16;
+  static constexpr int kSlots = 64;
   struct Slot {
     Shared<uint64_t> index{0};  // of the last write that began here
     T value{};
   };
 
+  /// Answers the write's number, which also tells its slot, or 0.
   uint64_t WriteSlot(const T& value) {
-    const uint64_t index = fWriteCounter.fetch_add(1, std::memory_order_acq_rel) + 1;
-    Slot& slot = fSlot[index % kSlots];
+    uint64_t used = fUsed.load(std::memory_order_acquire);
+    while (~used != 0 &&
+           !fUsed.compare_exchange_weak(used, used | (used + 1), std::memory_order_acq_rel)) {
+    }
+    if (~used == 0) {
+      return 0;
+    }
+    const int free = std::countr_one(used);
+    Slot& slot = fSlot[free];
+    const uint64_t index = (slot.index / kSlots + 1) * kSlots + free;
     slot.index = index;
     CopyRecord(value, slot.value);
     return index;
   }
 
+  void FreeSlot(uint64_t index) {
+    if (index != 0) {
+      fUsed.fetch_and(~(uint64_t{1} << index % kSlots), std::memory_order_acq_rel);
+    }
+  }
+
   Slot fSlot[kSlots];
-  std::atomic<uint64_t> fWriteCounter = 0;
+  std::atomic<uint64_t> fUsed = 0;  // a bit for each slot that is being written or the current one
   std::atomic<uint64_t> fCurrent = 0;
 };

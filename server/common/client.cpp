@@ -165,7 +165,7 @@ void JackClient::CallInitCallback() {
 
 bool JackClient::Execute() {
   JackClientControl* control = GetClientControl();
-  const bool woken = GetGraphManager()->SuspendRefNum(control, fSynchroTable, kForever) >= 0;
+  const bool woken = GetGraphManager()->SuspendRefNum(GetRefNum(), fSynchroTable, kForever) >= 0;
   if (fLeaving) {
     return false;
   }
@@ -179,7 +179,9 @@ bool JackClient::Execute() {
 
   fFinished = false;
   bool go_on = true;
-  if (control->fActive) {
+  // One that was stopped while the period changed may wake before its notification thread, and the
+  // application isn't ready for the new length.
+  if (control->fActive && GetEngineControl()->fBufferSize == fFrames) {
     CallSyncCallback();
     go_on = CallProcessCallback();
     CallTimebaseCallback();
@@ -199,19 +201,17 @@ bool JackClient::Execute() {
 void JackClient::FinishCycle() {
   if (!fFinished) {
     fFinished = true;
-    if (GetGraphManager()->ResumeRefNum(GetClientControl(), fSynchroTable) < 0) {
+    if (GetGraphManager()->ResumeRefNum(GetRefNum(), fSynchroTable) < 0) {
       jack_error("ResumeRefNum error");
     }
   }
 }
 
-bool JackClient::CallProcessCallback() {
-  return !fProcess || fProcess(GetEngineControl()->fBufferSize, fProcessArg) == 0;
-}
+bool JackClient::CallProcessCallback() { return !fProcess || fProcess(fFrames, fProcessArg) == 0; }
 
 void JackClient::CallSyncCallback() {
   JackTransportEngine& transport = GetEngineControl()->fTransport;
-  Shared<jack_transport_state_t>& state = GetClientControl()->fTransportState;
+  auto& state = GetClientControl()->fTransportState;
   const auto [sync, arg] = Load(fSync, fSyncArg);
   jack_position_t pos = {};
 
@@ -283,7 +283,11 @@ int JackClient::ClientNotify(int refnum, const char* name, int notify, int sync,
     default:
       break;
   }
-  return IsActive() && !fClosing ? NotifyActive(notify, value) : 0;
+  const int result = IsActive() && !fClosing ? NotifyActive(notify, value) : 0;
+  if (notify == kBufferSizeCallback) {
+    fFrames = value;
+  }
+  return result;
 }
 
 int JackClient::ClientNotifyImp(int /*refnum*/, const char* /*name*/, int /*notify*/, int /*sync*/,
@@ -371,6 +375,8 @@ int JackClient::Activate() {
   if (IsActive()) {
     return 0;
   }
+  jack_nframes_t unknown = 0;
+  fFrames.compare_exchange_strong(unknown, GetEngineControl()->fBufferSize);
   if (fClosing || StartThread() < 0) {
     return -1;
   }
@@ -419,10 +425,9 @@ int JackClient::LeaveGraph() {
     WakeUp();
   });
   while (!left) {
-    if (GetGraphManager()->SuspendRefNum(GetClientControl(), fSynchroTable, kForever) >= 0 &&
-        !left) {
+    if (GetGraphManager()->SuspendRefNum(GetRefNum(), fSynchroTable, kForever) >= 0 && !left) {
       GetGraphManager()->SilenceOutputs(GetRefNum());
-      GetGraphManager()->ResumeRefNum(GetClientControl(), fSynchroTable);
+      GetGraphManager()->ResumeRefNum(GetRefNum(), fSynchroTable);
     }
   }
   asking.join();
@@ -586,8 +591,7 @@ int JackClient::TransportLocate(jack_nframes_t frame) {
   JackLog("TransportLocate pos = %ld\n", static_cast<long>(frame));
   jack_position_t pos = {};
   pos.frame = frame;
-  GetEngineControl()->fTransport.RequestNewPos(pos);
-  return 0;
+  return GetEngineControl()->fTransport.RequestNewPos(pos) ? 0 : -1;
 }
 
 int JackClient::TransportReposition(const jack_position_t* pos) {
@@ -595,8 +599,7 @@ int JackClient::TransportReposition(const jack_position_t* pos) {
   if (pos->valid & ~(JackPositionBBT | JackPositionTimecode)) {
     return EINVAL;
   }
-  GetEngineControl()->fTransport.RequestNewPos(*pos);
-  return 0;
+  return GetEngineControl()->fTransport.RequestNewPos(*pos) ? 0 : -1;
 }
 
 // Callbacks.

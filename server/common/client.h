@@ -149,8 +149,9 @@ class JackClient : public JackClientInterface, public JackRunnableInterface {
   std::binary_semaphore fThreadRuns{0};  // once for each start
   std::mutex fThreadLock;  // one caller at a time for fThread; the thread itself never takes it
   std::unique_ptr<JackThread> fThread;
-  std::atomic<bool> fLeaving = false;  // the real-time thread shall end
-  bool fFinished = true;               // the real-time thread's: it is done with this cycle
+  std::atomic<jack_nframes_t> fFrames = 0;  // of a period, as the application knows it
+  std::atomic<bool> fLeaving = false;       // the real-time thread shall end
+  bool fFinished = true;                    // the real-time thread's: it is done with this cycle
 
   std::atomic<bool> fClosing = false;  // no callback begins any more
   std::atomic<bool> fClosed = false;

@@ -1,6 +1,5 @@
 #include "common/connection_manager.h"
 
-#include "common/control.h"
 #include "common/log.h"
 #include "common/synchro.h"
 #include "common/time.h"
@@ -236,9 +235,8 @@ void JackConnectionManager::ResetGraph(JackClientTiming* timing) {
   }
 }
 
-int JackConnectionManager::SuspendRefNum(JackClientControl* control, JackSynchro** table,
-                                         JackClientTiming* timing, long time_out_usecs) {
-  const int refnum = control->fRefNum;
+int JackConnectionManager::SuspendRefNum(int refnum, JackSynchro** table, JackClientTiming* timing,
+                                         long time_out_usecs) {
   if (!table[refnum]->TimedWait(time_out_usecs)) {
     return -1;
   }
@@ -247,9 +245,7 @@ int JackConnectionManager::SuspendRefNum(JackClientControl* control, JackSynchro
   return 0;
 }
 
-int JackConnectionManager::ResumeRefNum(JackClientControl* control, JackSynchro** table,
-                                        JackClientTiming* timing) {
-  const int refnum = control->fRefNum;
+int JackConnectionManager::ResumeRefNum(int refnum, JackSynchro** table, JackClientTiming* timing) {
   const jack_time_t now = GetMicroSeconds();
   timing[refnum].fStatus = Finished;
   timing[refnum].fFinishedAt = now;

@@ -8,7 +8,6 @@
 #include "common/atomic_state.h"
 #include "common/constants.h"
 
-struct JackClientControl;
 class JackSynchro;
 
 using jack_int_t = uint16_t;
@@ -169,10 +168,9 @@ class alignas(8) JackConnectionManager {
   void ResetGraph(JackClientTiming* timing);
   int GetActivation(int refnum) const { return fInputCounter[refnum].GetValue(); }
   /// Waits until it's the client's turn; -1 when it isn't within the time-out.
-  int SuspendRefNum(JackClientControl* control, JackSynchro** table, JackClientTiming* timing,
-                    long time_out_usecs);
+  int SuspendRefNum(int refnum, JackSynchro** table, JackClientTiming* timing, long time_out_usecs);
   /// The client is done: wakes those that waited for it only.
-  int ResumeRefNum(JackClientControl* control, JackSynchro** table, JackClientTiming* timing);
+  int ResumeRefNum(int refnum, JackSynchro** table, JackClientTiming* timing);
 
  private:
   bool IsLoopPathAux(int ref1, int ref2) const;

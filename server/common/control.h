@@ -10,11 +10,11 @@
 #include "common/shm.h"
 #include "common/transport_engine.h"
 
-/// What the server tells all its clients about itself. Only the frame timer and the transport are
-/// written by others, too.
-struct JackEngineControl : JackShmMem {
+/// How the server runs. Clients read the shared copy; the server goes by one of its own, since they
+/// can write there, too (JackEngine::GetSettings).
+struct JackEngineSettings {
   /// `timeout` is in milliseconds; 0 lets the driver derive it from the period.
-  JackEngineControl(bool sync, int timeout, bool rt, int priority, bool verbose, bool memory_lock)
+  JackEngineSettings(bool sync, int timeout, bool rt, int priority, bool verbose, bool memory_lock)
       : fSyncMode(sync),
         fTimeOutUsecs(jack_time_t(timeout) * 1000),
         fRealTime(rt),
@@ -24,32 +24,37 @@ struct JackEngineControl : JackShmMem {
 
   Shared<jack_nframes_t> fBufferSize{0};  // frames of a period; 0 until a driver is open
   Shared<jack_nframes_t> fSampleRate{0};
-  Shared<float> fCPULoad{0};  // percent
-  Shared<bool> fSyncMode;     // the driver waits for the graph within the period
+  Shared<bool> fSyncMode;  // the driver waits for the graph within the period
   Shared<jack_time_t> fPeriodUsecs{0};
   Shared<jack_time_t> fTimeOutUsecs;  // how long a period waits for its clients
-
   Shared<bool> fRealTime;
   Shared<int32_t> fPriority;  // the server's; clients run one below
+  Shared<bool> fVerbose;
+  Shared<bool> fMemoryLock;
+};
+
+/// What the server tells all its clients about itself. They write only into the transport.
+struct JackEngineControl : JackShmMem, JackEngineSettings {
+  explicit JackEngineControl(const JackEngineSettings& settings) : JackEngineSettings(settings) {}
+
+  Shared<float> fCPULoad{0};  // percent
   Shared<uint64_t> fPeriod{0};
   Shared<uint64_t> fComputation{0};
   Shared<uint64_t> fConstraint{0};
 
   JackFrameTimer fFrameTimer;
   JackTransportEngine fTransport;
-
-  Shared<bool> fVerbose;
-  Shared<bool> fMemoryLock;
 };
 
-/// What the server and one client tell each other about that client.
+/// What the server and one client tell each other about that client. The client can write all of
+/// it, so the server decides by what it knows itself.
 struct JackClientControl : JackShmMem {
   JackClientControl(const char* name, int refnum) : fRefNum(refnum) {
     snprintf(fName, sizeof fName, "%s", name);
   }
 
   char fName[CLIENT_NAME_SIZE];
-  Shared<jack_transport_state_t> fTransportState{JackTransportStopped};  // how far it follows
+  Shared<uint32_t> fTransportState{JackTransportStopped};  // how far it follows
   Shared<int32_t> fRefNum;
   Shared<bool> fZombie{false};  // the server has given up on it
   Shared<bool> fActive{false};  // it takes part in the cycle

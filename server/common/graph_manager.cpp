@@ -246,6 +246,27 @@ void JackGraphManager::DisconnectAllPorts(int refnum) {
   WriteNextStateStop();
 }
 
+std::vector<JackGraphManager::Connection> JackGraphManager::GetConnectionsOf(int refnum) const {
+  const JackConnectionManager* written = ReadWrittenState();
+  std::vector<Connection> connections;
+  const auto add = [&](jack_port_id_t src, jack_port_id_t dst) {
+    connections.push_back({fPortArray[src].GetName(), fPortArray[dst].GetName()});
+  };
+  for (const jack_port_id_t port : PortList(written->GetOutputPorts(refnum))) {
+    for (const jack_port_id_t other : PortList(written->GetConnections(port))) {
+      add(port, other);
+    }
+  }
+  for (const jack_port_id_t port : PortList(written->GetInputPorts(refnum))) {
+    for (const jack_port_id_t other : PortList(written->GetConnections(port))) {
+      if (written->GetOutputRefNum(other) != refnum) {  // else it is in the list already
+        add(other, port);
+      }
+    }
+  }
+  return connections;
+}
+
 int JackGraphManager::GetOutputRefNum(jack_port_id_t port_index) const {
   AssertPort(port_index);
   return ReadWrittenState()->GetOutputRefNum(port_index);
@@ -319,13 +340,12 @@ bool JackGraphManager::IsFinishedGraph() const {
   return ReadCurrentState()->GetActivation(CYCLE_DRIVER) == 0;
 }
 
-int JackGraphManager::SuspendRefNum(JackClientControl* control, JackSynchro** table,
-                                    long time_out_usecs) {
-  return ReadCurrentState()->SuspendRefNum(control, table, fClientTiming, time_out_usecs);
+int JackGraphManager::SuspendRefNum(int refnum, JackSynchro** table, long time_out_usecs) {
+  return ReadCurrentState()->SuspendRefNum(refnum, table, fClientTiming, time_out_usecs);
 }
 
-int JackGraphManager::ResumeRefNum(JackClientControl* control, JackSynchro** table) {
-  return ReadCurrentState()->ResumeRefNum(control, table, fClientTiming);
+int JackGraphManager::ResumeRefNum(int refnum, JackSynchro** table) {
+  return ReadCurrentState()->ResumeRefNum(refnum, table, fClientTiming);
 }
 
 void JackGraphManager::SilenceOutputs(int refnum) {

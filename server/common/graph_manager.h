@@ -2,6 +2,9 @@
 
 #include <jack/types.h>
 
+#include <string>
+#include <vector>
+
 #include "common/atomic_state.h"
 #include "common/connection_manager.h"
 #include "common/constants.h"
@@ -30,6 +33,11 @@ class JackGraphManager : public JackShmMem, public JackAtomicState<JackConnectio
   int Disconnect(jack_port_id_t port_src, jack_port_id_t port_dst);
   void DisconnectAll(jack_port_id_t port_index);
   void DisconnectAllPorts(int refnum);
+  /// The connections of all ports of a client.
+  struct Connection {
+    std::string src, dst;  // full names
+  };
+  std::vector<Connection> GetConnectionsOf(int refnum) const;
 
   void InitRefNum(int refnum);
   /// `ref1` must finish before `ref2` runs, whatever their ports.
@@ -55,9 +63,9 @@ class JackGraphManager : public JackShmMem, public JackAtomicState<JackConnectio
   // The clients' real-time threads. `table` holds the wake-up objects by refnum.
 
   /// Waits until it's the client's turn; -1 when it isn't within the time-out.
-  int SuspendRefNum(JackClientControl* control, JackSynchro** table, long time_out_usecs);
+  int SuspendRefNum(int refnum, JackSynchro** table, long time_out_usecs);
   /// The client is done with this cycle: wakes those that wait for it.
-  int ResumeRefNum(JackClientControl* control, JackSynchro** table);
+  int ResumeRefNum(int refnum, JackSynchro** table);
   /// This cycle's samples of a port: the sum of what is connected to an input, or an output's own.
   jack_default_audio_sample_t* GetBuffer(jack_port_id_t port_index, jack_nframes_t nframes);
   /// For a cycle that the client doesn't play in.

@@ -293,7 +293,7 @@ class JackClientOpenResult : public JackResult {
   int fSharedEngine = -1;
   int fSharedClient = -1;
   int fSharedGraph = -1;
-  unsigned fProtocolVersion = 0;
+  unsigned fProtocolVersion = 0;  // PROTOCOL_VERSION of the server; another one's records differ
 };
 
 /// From the server to a client's notification socket. With fSync the client answers with one

@@ -71,8 +71,7 @@ jack_shm_info_t registry_info;
 Registry* registry = nullptr;
 std::string server_prefix;
 
-// The live records of this process by address. Other processes can write to the records, so what
-// is needed to free them is kept here.
+// The live records of this process by address.
 std::map<const void*, jack_shm_info_t> records;
 long segment_num = 0;  // records ever created here
 
@@ -225,12 +224,6 @@ int OpenOrCreateRegistry() {
   return result;
 }
 
-/// The entry's name; the registry's own text may have been damaged by any process.
-std::string SegmentName(int index) {
-  const jack_shm_registry_t& entry = registry->entry[index];
-  return {entry.id, strnlen(entry.id, sizeof(entry.id))};
-}
-
 void ClearEntry(jack_shm_registry_t& entry) {
   entry.size = 0;
   entry.allocator = 0;
@@ -247,7 +240,7 @@ void RemoveSegments(bool own) {
       continue;
     }
     // What another user's server left can't be removed here and keeps its entry.
-    if (shm_unlink(SegmentName(i).c_str()) == 0 || errno == ENOENT || errno == EINVAL) {
+    if (shm_unlink(JackSegmentName(i).c_str()) == 0 || errno == ENOENT || errno == EINVAL) {
       ClearEntry(entry);
     }
   }
@@ -280,7 +273,7 @@ int Attach(jack_shm_info_t* info, int open_flags, int protection) {
     jack_error("Cannot open shm segment %d (%s)", info->index, strerror(EINVAL));
     return -1;
   }
-  const std::string name = SegmentName(info->index);
+  const std::string name = JackSegmentName(info->index);
   const int fd = shm_open(name.c_str(), open_flags, 0666);
   if (fd < 0) {
     jack_error("Cannot open shm segment %s (%s)", name.c_str(), strerror(errno));
@@ -320,6 +313,8 @@ int InitializeShm(const char* server_name) {
 }
 
 }  // namespace
+
+std::string JackSegmentName(int index) { return "/jack-" + std::to_string(index); }
 
 int jack_initialize_shm(const char* server_name) {
   const std::lock_guard guard(process_lock);
@@ -385,7 +380,7 @@ int jack_shmalloc(const char* /*name*/, uint32_t size, jack_shm_info_t* info) {
       continue;
     }
     full = false;
-    const std::string name = "/jack-" + std::to_string(i);
+    const std::string name = JackSegmentName(i);
     const int error = CreateSegment(name.c_str(), size);
     if (error == 0) {
       ClearEntry(entry);
@@ -422,7 +417,7 @@ int jack_destroy_shm(jack_shm_info_t* info) {
     return -1;
   }
   // A client may have removed the name already.
-  const bool removed = shm_unlink(SegmentName(info->index).c_str()) == 0 || errno == ENOENT;
+  const bool removed = shm_unlink(JackSegmentName(info->index).c_str()) == 0 || errno == ENOENT;
   jack_release_shm_info(info->index);
   return removed ? 0 : -1;
 }
@@ -463,18 +458,10 @@ namespace {
 
 }  // namespace
 
-JackShmMem::JackShmMem() {
+jack_shm_info_t JackShmMem::GetInfo() const {
   const std::lock_guard guard(process_lock);
   const auto record = records.find(this);
-  if (record != records.end()) {
-    fInfo = record->second;
-  }
-}
-
-JackShmMem::~JackShmMem() {
-  if (fInfo.index >= 0) {
-    UnlockMemory();
-  }
+  return record == records.end() ? jack_shm_info_t() : record->second;
 }
 
 void* JackShmMem::operator new(size_t size) {
@@ -522,6 +509,6 @@ void JackShmMem::operator delete(void* memory, size_t size) {
   }
 }
 
-void JackShmMem::LockMemory() { LockMemoryImp(this, fInfo.size); }
+void JackShmMem::LockMemory() { LockMemoryImp(this, GetInfo().size); }
 
-void JackShmMem::UnlockMemory() { UnlockMemoryImp(this, fInfo.size); }
+void JackShmMem::UnlockMemory() { UnlockMemoryImp(this, GetInfo().size); }

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
 // Shared memory. A registry, itself a shared segment, lists all segments of the machine's audio
 // servers by a small index, so that a client needs only the index to map one. It also lists the
@@ -13,6 +14,9 @@ struct jack_shm_info_t {
   uint32_t size = 0;                                // bytes
   void* attached_at = reinterpret_cast<void*>(-1);  // all ones: not mapped
 };
+
+/// What the segment with that registry index is called: a file in /dev/shm.
+std::string JackSegmentName(int index);
 
 /// Makes the registry known to this process; needed before any other call here but
 /// jack_register_server. Answers 0, ENOENT when no server ever ran, or another failure.
@@ -46,10 +50,12 @@ void jack_cleanup_shm();
 /// segment of its own, filled with zeros, and throws std::bad_alloc when it can't; the process must
 /// have called jack_register_server before. No record may have virtual functions: their hidden
 /// pointer is another process's address. Locals and members work too and have no segment.
+///
+/// The functions below are for the process that created the record. They don't read it: others can
+/// write there.
 class JackShmMem {
  public:
-  JackShmMem();
-  ~JackShmMem();
+  JackShmMem() = default;
   JackShmMem(const JackShmMem&) = delete;
   JackShmMem& operator=(const JackShmMem&) = delete;
 
@@ -57,13 +63,12 @@ class JackShmMem {
   static void operator delete(void* memory, size_t size);
 
   /// What clients attach to; -1 when the record has no segment.
-  int GetShmIndex() const { return fInfo.index; }
-  /// Where the process that created the record sees it.
-  char* GetShmAddress() const { return static_cast<char*>(fInfo.attached_at); }
+  int GetShmIndex() const { return GetInfo().index; }
+  char* GetShmAddress() const { return static_cast<char*>(GetInfo().attached_at); }
 
   void LockMemory();
   void UnlockMemory();
 
  private:
-  jack_shm_info_t fInfo;
+  jack_shm_info_t GetInfo() const;
 };

@@ -10,14 +10,14 @@
 
 namespace {
 
-/// Calls `visit(control)` for every client but the drivers until it answers false. Answers whether
-/// it never did.
+/// Calls `visit(refnum, transport_state, is_active)` for every client but the drivers until it
+/// answers false. Answers whether it never did.
 template <class Visit>
-bool ForClients(JackClientInterface** table, Visit visit) {
+bool ForClients(JackClientInterface** table, uint64_t active, Visit visit) {
   for (int refnum = DRIVER_NUM; refnum < CLIENT_NUM; refnum++) {
     JackClientInterface* client = GetClient(table, refnum);
     JackClientControl* control = client ? client->GetClientControl() : nullptr;
-    if (control && !visit(*control)) {
+    if (control && !visit(refnum, control->fTransportState, (active >> refnum & 1) != 0)) {
       return false;
     }
   }
@@ -46,18 +46,16 @@ int JackTransportEngine::ResetTimebase(int refnum) {
     return EINVAL;
   }
   fTimeBaseMaster = -1;
-  // The same position without musical time, or the one that a client is asking for.
-  for (;;) {
-    const uint64_t request = fRequest.GetCurrentIndex();
-    jack_position_t pos = {};
-    if (request == fTakenRequest || fRequest.Read(&pos) == 0) {
-      ReadCurrentPos(&pos);
-    }
-    pos.valid = 0;
-    if (fRequest.Replace(request, pos)) {
-      return 0;
-    }
+  // The same position without musical time, or the one that a client is asking for. A newer request
+  // counts: it replaces the old master's musical time, too.
+  const uint64_t request = fRequest.GetCurrentIndex();
+  jack_position_t pos = {};
+  if (request == fTakenRequest || fRequest.Read(&pos) == 0) {
+    ReadCurrentPos(&pos);
   }
+  pos.valid = 0;
+  fRequest.Replace(request, pos);
+  return 0;
 }
 
 void JackTransportEngine::CycleBegin(jack_nframes_t frame_rate, jack_time_t callback_usecs) {
@@ -70,8 +68,8 @@ void JackTransportEngine::CycleBegin(jack_nframes_t frame_rate, jack_time_t call
   fNextPos.frame_rate = frame_rate;
 }
 
-void JackTransportEngine::CycleEnd(JackClientInterface** table, jack_nframes_t frame_rate,
-                                   jack_nframes_t buffer_size) {
+void JackTransportEngine::CycleEnd(JackClientInterface** table, uint64_t active,
+                                   jack_nframes_t frame_rate, jack_nframes_t buffer_size) {
   fPosition.Write(fNextPos);
 
   transport_command_t command = fTransportCmd;
@@ -83,9 +81,9 @@ void JackTransportEngine::CycleEnd(JackClientInterface** table, jack_nframes_t f
   }
 
   const jack_transport_state_t state = fTransportState;
-  const jack_transport_state_t next = NextState(state, command, table);
+  const jack_transport_state_t next = NextState(state, command, table, active);
   if (next == JackTransportStarting && (state != next || fPendingPos)) {
-    MakeAllStarting(table);
+    MakeAllStarting(table, active);
     SyncTimeout(frame_rate, buffer_size);
   }
   fTransportState = next;
@@ -95,14 +93,15 @@ void JackTransportEngine::CycleEnd(JackClientInterface** table, jack_nframes_t f
 
 jack_transport_state_t JackTransportEngine::NextState(jack_transport_state_t state,
                                                       transport_command_t command,
-                                                      JackClientInterface** table) {
+                                                      JackClientInterface** table,
+                                                      uint64_t active) {
   switch (state) {
     case JackTransportStopped:
       if (command == TransportCommandStart) {
         JackLog("transport stopped ==> starting....\n");
         return JackTransportStarting;
       }
-      if (fPendingPos || CheckOneSynching(table)) {
+      if (fPendingPos || CheckOneSynching(table, active)) {
         JackLog("transport stopped ==> locate....\n");
         return JackTransportSynching;
       }
@@ -113,7 +112,7 @@ jack_transport_state_t JackTransportEngine::NextState(jack_transport_state_t sta
         JackLog("transport rolling ==> stopped\n");
         return JackTransportStopped;
       }
-      if (fPendingPos || CheckOneSynching(table)) {
+      if (fPendingPos || CheckOneSynching(table, active)) {
         JackLog("transport rolling ==> starting....\n");
         return JackTransportStarting;
       }
@@ -128,7 +127,7 @@ jack_transport_state_t JackTransportEngine::NextState(jack_transport_state_t sta
       if (fPendingPos) {
         return state;
       }
-      if (--fSyncTimeLeft <= 0 || CheckAllRolling(table)) {
+      if (--fSyncTimeLeft <= 0 || CheckAllRolling(table, active)) {
         JackLog("transport starting ==> rolling.... fSyncTimeLeft %d\n", fSyncTimeLeft);
         return JackTransportRolling;
       }
@@ -170,7 +169,7 @@ void JackTransportEngine::PrepareNextPos(jack_nframes_t frame_rate, jack_nframes
   }
 
   // The timebase master's answer is known by this number.
-  fNextPos.unique_1 = fNextPos.unique_2 = fNext.GetCurrentIndex() + 1;
+  fNextPos.unique_1 = fNextPos.unique_2 = ++fNextNumber;
   fNext.Write(fNextPos);
 }
 
@@ -181,23 +180,23 @@ void JackTransportEngine::SyncTimeout(jack_nframes_t frame_rate, jack_nframes_t 
   JackLog("SyncTimeout fSyncTimeout = %lu fSyncTimeLeft = %d\n", timeout, fSyncTimeLeft);
 }
 
-void JackTransportEngine::MakeAllStarting(JackClientInterface** table) {
-  ForClients(table, [](JackClientControl& control) {
+void JackTransportEngine::MakeAllStarting(JackClientInterface** table, uint64_t active) {
+  ForClients(table, active, [](int refnum, auto& state, bool is_active) {
     // Who isn't active has nothing to report.
-    control.fTransportState = control.fActive ? JackTransportStarting : JackTransportRolling;
-    JackLog("MakeAllStarting refnum = %d \n", int(control.fRefNum));
+    state = is_active ? JackTransportStarting : JackTransportRolling;
+    JackLog("MakeAllStarting refnum = %d \n", refnum);
     return true;
   });
   JackLog("MakeAllStarting\n");
 }
 
-bool JackTransportEngine::CheckAllRolling(JackClientInterface** table) const {
-  const bool all = ForClients(table, [](JackClientControl& control) {
+bool JackTransportEngine::CheckAllRolling(JackClientInterface** table, uint64_t active) const {
+  const bool all = ForClients(table, active, [](int refnum, const auto& state, bool is_active) {
     // A client that came or left since the start must not hold it up.
-    if (!control.fActive || control.fTransportState == JackTransportRolling) {
+    if (!is_active || state == JackTransportRolling) {
       return true;
     }
-    JackLog("CheckAllRolling refnum = %d is not rolling\n", int(control.fRefNum));
+    JackLog("CheckAllRolling refnum = %d is not rolling\n", refnum);
     return false;
   });
   if (all) {
@@ -206,9 +205,9 @@ bool JackTransportEngine::CheckAllRolling(JackClientInterface** table) const {
   return all;
 }
 
-bool JackTransportEngine::CheckOneSynching(JackClientInterface** table) const {
-  const bool none = ForClients(table, [](JackClientControl& control) {
-    return !control.fActive || control.fTransportState != JackTransportSynching;
+bool JackTransportEngine::CheckOneSynching(JackClientInterface** table, uint64_t active) const {
+  const bool none = ForClients(table, active, [](int, const auto& state, bool is_active) {
+    return !is_active || state != JackTransportSynching;
   });
   if (!none) {
     JackLog("CheckOneSynching\n");

@@ -12,9 +12,10 @@ enum transport_command_t { TransportCommandNone, TransportCommandStart, Transpor
 class JackTransportEngine {
  public:
   /// The driver's period: CycleBegin first and CycleEnd last, before its clients run.
-  /// `table` holds the clients by refnum.
+  /// `table` holds the clients by refnum, `active` a bit for each that takes part in the cycle.
   void CycleBegin(jack_nframes_t frame_rate, jack_time_t callback_usecs);
-  void CycleEnd(JackClientInterface** table, jack_nframes_t frame_rate, jack_nframes_t buffer_size);
+  void CycleEnd(JackClientInterface** table, uint64_t active, jack_nframes_t frame_rate,
+                jack_nframes_t buffer_size);
 
   jack_transport_state_t GetState() const { return fTransportState; }
   /// Copies the present period's position.
@@ -22,8 +23,8 @@ class JackTransportEngine {
 
   /// Start or stop. Acts at the end of the period, if it isn't the last command again.
   void SetCommand(transport_command_t command) { fTransportCmd = command; }
-  /// Asks for another position. The last request of a period counts.
-  void RequestNewPos(const jack_position_t& pos) { fRequest.Write(pos); }
+  /// Asks for another position. The last request of a period counts. False when it can't be taken.
+  bool RequestNewPos(const jack_position_t& pos) { return fRequest.Write(pos); }
   /// How long a start waits for clients that aren't ready, in microseconds.
   void SetSyncTimeout(jack_time_t usecs) { fSyncTimeout = usecs; }
 
@@ -40,13 +41,13 @@ class JackTransportEngine {
   void WriteNextPos(const jack_position_t& pos) { fMusicalTime.Write(pos); }
 
  private:
-  void MakeAllStarting(JackClientInterface** table);
-  bool CheckAllRolling(JackClientInterface** table) const;
-  bool CheckOneSynching(JackClientInterface** table) const;
+  void MakeAllStarting(JackClientInterface** table, uint64_t active);
+  bool CheckAllRolling(JackClientInterface** table, uint64_t active) const;
+  bool CheckOneSynching(JackClientInterface** table, uint64_t active) const;
   void SyncTimeout(jack_nframes_t frame_rate, jack_nframes_t buffer_size);
   /// The state after `state`.
   jack_transport_state_t NextState(jack_transport_state_t state, transport_command_t command,
-                                   JackClientInterface** table);
+                                   JackClientInterface** table, uint64_t active);
   void PrepareNextPos(jack_nframes_t frame_rate, jack_nframes_t buffer_size);
 
   Shared<jack_transport_state_t> fTransportState{JackTransportStopped};
@@ -64,6 +65,7 @@ class JackTransportEngine {
   // The driver's thread only.
   transport_command_t fPreviousCmd = TransportCommandStop;
   int32_t fSyncTimeLeft = 0;  // periods
+  uint64_t fNextNumber = 0;   // tells the next position from all others
   bool fPendingPos = false;   // the next position is one that a client asked for
   jack_position_t fNextPos = {};
 };

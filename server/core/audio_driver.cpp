@@ -20,23 +20,22 @@ int JackAudioDriver::Open(jack_nframes_t nframes, jack_nframes_t samplerate, boo
 
 bool JackAudioDriver::AddPort(std::vector<jack_port_id_t>& list, const std::string& name,
                               unsigned flags, jack_nframes_t latency) {
-  const jack_port_id_t port =
-      fGraphManager->AllocatePort(fClientControl->fRefNum, name.c_str(), flags);
+  const jack_port_id_t port = fGraphManager->AllocatePort(fRefNum, name.c_str(), flags);
   if (port == NO_PORT) {
     jack_error(&list == &fMonitorPortList ? "Cannot register monitor port for %s"
                                           : "driver: cannot register port for %s",
                name.c_str());
     return false;
   }
-  fGraphManager->GetPort(port)->SetLatency(latency + fEngineControl->fBufferSize);
+  fGraphManager->GetPort(port)->SetLatency(latency + fSettings.fBufferSize);
   list.push_back(port);
   return true;
 }
 
 int JackAudioDriver::Attach() {
   JackLog("JackAudioDriver::Attach fBufferSize = %u fSampleRate = %u\n",
-          static_cast<jack_nframes_t>(fEngineControl->fBufferSize),
-          static_cast<jack_nframes_t>(fEngineControl->fSampleRate));
+          static_cast<jack_nframes_t>(fSettings.fBufferSize),
+          static_cast<jack_nframes_t>(fSettings.fSampleRate));
   constexpr unsigned kDevice = JackPortIsPhysical | JackPortIsTerminal;
   const std::string client = fClientControl->fName + std::string(":");
   const std::string capture = client + fCaptureDriverName, playback = client + fPlaybackDriverName;
@@ -68,7 +67,7 @@ int JackAudioDriver::Detach() {
   JackLog("JackAudioDriver::Detach\n");
   for (auto* list : {&fCapturePortList, &fPlaybackPortList, &fMonitorPortList}) {
     for (const jack_port_id_t port : *list) {
-      fGraphManager->RemovePort(fClientControl->fRefNum, port);
+      fGraphManager->RemovePort(fRefNum, port);
       fGraphManager->ReleasePort(port);
     }
     list->clear();
@@ -79,7 +78,7 @@ int JackAudioDriver::Detach() {
 void JackAudioDriver::UpdateLatencies() {
   const auto update = [this](const std::vector<jack_port_id_t>& list, jack_nframes_t latency) {
     for (const jack_port_id_t port : list) {
-      fGraphManager->GetPort(port)->SetLatency(latency + fEngineControl->fBufferSize);
+      fGraphManager->GetPort(port)->SetLatency(latency + fSettings.fBufferSize);
     }
   };
   update(fCapturePortList, fCaptureLatency);
@@ -90,7 +89,7 @@ void JackAudioDriver::UpdateLatencies() {
 jack_default_audio_sample_t* JackAudioDriver::GetBuffer(const std::vector<jack_port_id_t>& list,
                                                         int i) const {
   assert(i >= 0 && i < static_cast<int>(list.size()));
-  return fGraphManager->GetBuffer(list[i], fEngineControl->fBufferSize);
+  return fGraphManager->GetBuffer(list[i], fSettings.fBufferSize);
 }
 
 jack_default_audio_sample_t* JackAudioDriver::GetInputBuffer(int channel) const {
@@ -109,16 +108,14 @@ int JackAudioDriver::Write() {
   for (size_t i = 0; i < fMonitorPortList.size(); i++) {
     if (fGraphManager->GetConnectionsNum(fPlaybackPortList[i]) > 0 &&
         fGraphManager->GetConnectionsNum(fMonitorPortList[i]) > 0) {
-      std::copy_n(GetOutputBuffer(i), static_cast<jack_nframes_t>(fEngineControl->fBufferSize),
+      std::copy_n(GetOutputBuffer(i), static_cast<jack_nframes_t>(fSettings.fBufferSize),
                   GetMonitorBuffer(i));
     }
   }
   return 0;
 }
 
-int JackAudioDriver::Process() {
-  return fEngineControl->fSyncMode ? ProcessSync() : ProcessAsync();
-}
+int JackAudioDriver::Process() { return fSettings.fSyncMode ? ProcessSync() : ProcessAsync(); }
 
 int JackAudioDriver::ProcessAsync() {
   if (Read() < 0) {
@@ -154,7 +151,7 @@ int JackAudioDriver::ProcessSync() {
       jack_error(
           "JackAudioDriver::ProcessSync ProcessSlaves error, engine may now behave abnormally!!");
     }
-    if (WaitForGraph(fEngineControl->fTimeOutUsecs) < 0) {
+    if (WaitForGraph(fEngine->GetDeadline()) < 0) {
       jack_error(
           "JackAudioDriver::ProcessSync SuspendRefNum error, engine may now behave abnormally!!");
     }

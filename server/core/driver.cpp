@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cassert>
 #include <cstring>
+#include <utility>
 
 #include "common/channels.h"
 #include "common/log.h"
+#include "common/time.h"
 #include "core/engine.h"
 
 // JackDriverClient
@@ -23,28 +25,30 @@ int JackDriverClient::ProcessSlaves() {
 // JackDriver
 
 JackDriver::JackDriver(const char* name, JackEngine* engine, JackSynchro** table)
-    : fEngine(engine), fSynchroTable(table), fClientControl(new JackClientControl(name, -1)) {
+    : fEngine(engine),
+      fSettings(engine->GetSettings()),
+      fSynchroTable(table),
+      fClientControl(new JackClientControl(name, -1)) {
   assert(strlen(name) < 64);
 }
 
 JackDriver::~JackDriver() { JackLog("~JackDriver\n"); }
 
 int JackDriver::OpenClient() {
-  int refnum = -1;
-  if (fEngine->ClientInternalOpen(fClientControl->fName, &refnum, &fEngineControl, &fGraphManager,
-                                  this) < 0) {
+  JackEngineControl* control;
+  if (fEngine->ClientInternalOpen(fClientControl->fName, &fRefNum, &control, &fGraphManager, this) <
+      0) {
     jack_error("Cannot allocate internal client for audio driver");
     return -1;
   }
   fClientControl->fActive = true;
-  fClientControl->fRefNum = refnum;
+  fClientControl->fRefNum = fRefNum;
   return 0;
 }
 
 void JackDriver::EnterGraph() {
-  const int refnum = fClientControl->fRefNum;
-  fGraphManager->DirectConnect(refnum, refnum);
-  if (!fEngineControl->fSyncMode) {
+  fGraphManager->DirectConnect(fRefNum, fRefNum);
+  if (!fSettings.fSyncMode) {
     for (int i = 0; i < DRIVER_NUM; i++) {
       fSynchroTable[i]->SetFlush(true);
     }
@@ -73,24 +77,26 @@ int JackDriver::Open(jack_nframes_t nframes, jack_nframes_t samplerate, bool, bo
   strcpy(fPlaybackDriverName, playback_driver_name);
   fCaptureLatency = capture_latency;
   fPlaybackLatency = playback_latency;
-  fTimeOutFromPeriod = fEngineControl->fTimeOutUsecs == 0;
+  fTimeOutFromPeriod = fSettings.fTimeOutUsecs == 0;
   SetPeriod(nframes, samplerate);
   EnterGraph();
   return 0;
 }
 
 void JackDriver::SetPeriod(jack_nframes_t nframes, jack_nframes_t samplerate) {
-  fEngineControl->fBufferSize = nframes;
-  fEngineControl->fSampleRate = samplerate;
-  fEngineControl->fPeriodUsecs = jack_time_t{nframes} * 1'000'000 / samplerate;
+  JackEngineSettings settings = fSettings;
+  settings.fBufferSize = nframes;
+  settings.fSampleRate = samplerate;
+  settings.fPeriodUsecs = jack_time_t{nframes} * 1'000'000 / samplerate;
   if (fTimeOutFromPeriod) {
-    fEngineControl->fTimeOutUsecs = 2 * fEngineControl->fPeriodUsecs;
+    settings.fTimeOutUsecs = 2 * settings.fPeriodUsecs;
   }
+  fEngine->SetSettings(settings);
 }
 
 int JackDriver::Close() {
   JackLog("JackDriver::Close\n");
-  const int refnum = fClientControl->fRefNum;
+  const int refnum = std::exchange(fRefNum, -1);
   if (refnum < 0) {
     return 0;  // never opened
   }
@@ -103,19 +109,27 @@ int JackDriver::Close() {
 void JackDriver::NotifyXRun(jack_time_t callbackUsecs) { fEngine->NotifyXRun(callbackUsecs); }
 
 int JackDriver::StartGraph() {
-  fSynchroTable[fClientControl->fRefNum]->Discard();
-  return fGraphManager->ResumeRefNum(fClientControl.get(), fSynchroTable);
+  fSynchroTable[fRefNum]->Discard();
+  return fGraphManager->ResumeRefNum(fRefNum, fSynchroTable);
 }
 
-int JackDriver::WaitForGraph(long usecs) {
-  const long period = std::max<long>(fEngineControl->fPeriodUsecs, 800);
-  long part = period / 2;  // most periods are done by then
-  while (usecs > part && !fSynchroTable[fClientControl->fRefNum]->IsSignaled(part)) {
-    fEngine->LookForIdleClients();
-    usecs -= part;
-    part = period / 8;
+int JackDriver::WaitForGraph(jack_time_t deadline) {
+  const jack_time_t period = std::max<jack_time_t>(fSettings.fPeriodUsecs, 800);
+  jack_time_t part = period / 2;  // most periods are done by then
+  // The wake-up itself may come late, from an earlier cycle, or never, when its sender was killed.
+  while (fGraphManager->ReadCurrentState()->GetActivation(fRefNum) > 0) {
+    const jack_time_t now = GetMicroSeconds();
+    if (now >= deadline) {
+      return -1;
+    }
+    if (fSynchroTable[fRefNum]->IsSignaled(std::min(part, deadline - now))) {
+      fSynchroTable[fRefNum]->Discard();
+    } else {
+      fEngine->LookForIdleClients();
+      part = period / 8;
+    }
   }
-  return fGraphManager->SuspendRefNum(fClientControl.get(), fSynchroTable, usecs);
+  return 0;
 }
 
 // JackThreadedDriver

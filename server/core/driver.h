@@ -97,8 +97,8 @@ class JackDriver : public JackDriverClient {
   int Stop() override { return 0; }
   int SetBufferSize(jack_nframes_t) override { return 0; }
   int Process() override { return 0; }
-  bool IsRealTime() const override { return fEngineControl->fRealTime; }
-  int GetPriority() const { return fEngineControl->fPriority; }
+  bool IsRealTime() const override { return fSettings.fRealTime; }
+  int GetPriority() const { return fSettings.fPriority; }
   void PrintState() const override {}
 
   int ClientNotify(int, const char*, int, int, int) override { return 0; }
@@ -110,13 +110,14 @@ class JackDriver : public JackDriverClient {
  protected:
   int OpenClient();
   void EnterGraph();
-  /// Writes the period into the engine control, and the time-out when nobody asked for another.
+  /// Changes the period in the engine's settings, and the time-out when nobody asked for another.
   void SetPeriod(jack_nframes_t nframes, jack_nframes_t samplerate);
 
-  /// Starts the clients that wait for this driver. What arrived too late in earlier cycles is
-  /// thrown away first, so that WaitForGraph() waits for this one.
+  /// Starts the clients that wait for this driver.
   int StartGraph();
-  int WaitForGraph(long usecs);
+  /// Waits for the clients that this driver waits for; -1 when they aren't done at `deadline`,
+  /// a time of the monotonic clock in microseconds.
+  int WaitForGraph(jack_time_t deadline);
 
   char fCaptureDriverName[64] = {};
   char fPlaybackDriverName[64] = {};
@@ -124,10 +125,11 @@ class JackDriver : public JackDriverClient {
   jack_nframes_t fPlaybackLatency = 0;
   jack_time_t fLastWaitUst = 0;  // when the period began, monotonic microseconds
   JackEngine* const fEngine;
+  const JackEngineSettings& fSettings;  // the engine's
   JackGraphManager* fGraphManager = nullptr;
   JackSynchro** const fSynchroTable;
-  JackEngineControl* fEngineControl = nullptr;
   std::unique_ptr<JackClientControl> fClientControl;
+  int fRefNum = -1;
 
  private:
   bool fTimeOutFromPeriod = false;

@@ -2,7 +2,6 @@
 
 #include <cstdio>
 #include <cstring>
-#include <string>
 
 #include "common/log.h"
 #include "core/external_client.h"
@@ -10,6 +9,8 @@
 namespace {
 
 constexpr long kOpenTimeOut = 5'000'000;
+
+uint64_t Bit(int refnum) { return uint64_t{1} << refnum; }
 
 /// Whether the client has ended and only waits to be closed.
 bool IsLost(const JackClientInterface* client) {
@@ -23,9 +24,10 @@ JackEngine::JackEngine(JackGraphManager* manager, JackSynchro** table, JackEngin
     : fGraphManager(manager),
       fEngineControl(control),
       fSynchroTable(table),
+      fSettings(*control),
       fChannel(JackGlobals::fInstance->MakeServerNotifyChannel()),
       fSignal(JackGlobals::fInstance->MakeInterProcessSync()),
-      fEngineTiming(std::make_unique<JackEngineTiming>(fClientTable, manager, control)),
+      fEngineTiming(std::make_unique<JackEngineTiming>(manager, control, fSettings)),
       fStandIn(manager, table) {}
 
 JackEngine::~JackEngine() = default;
@@ -36,7 +38,12 @@ int JackEngine::Open() {
     jack_error("Cannot connect to server");
     return -1;
   }
-  return fStandIn.Start(fEngineControl->fRealTime ? int{fEngineControl->fPriority} : 0);
+  return fStandIn.Start(fSettings.fRealTime ? int{fSettings.fPriority} : 0);
+}
+
+void JackEngine::SetSettings(const JackEngineSettings& settings) {
+  fSettings = settings;
+  static_cast<JackEngineSettings&>(*fEngineControl) = settings;
 }
 
 int JackEngine::Close() {
@@ -46,7 +53,7 @@ int JackEngine::Close() {
   for (int i = 0; i < CLIENT_NUM; i++) {
     if (JackClientInterface* client = fClientTable[i]) {
       JackLog("JackEngine::Close remaining client %d\n", i);
-      ClientCloseAux(i, client, false);
+      ClientCloseAux(i, false);
       client->Close();
       delete dynamic_cast<JackExternalClient*>(client);  // the others have owners of their own
     }
@@ -62,19 +69,10 @@ bool JackEngine::IsClient(int refnum) const {
   return refnum >= 0 && refnum < CLIENT_NUM && fClientTable[refnum];
 }
 
-const char* JackEngine::GetName(int refnum) const {
-  return fClientTable[refnum]->GetClientControl()->fName;
-}
-
-bool JackEngine::IsActive(int refnum) const {
-  const JackClientControl* control = fClientTable[refnum]->GetClientControl();
-  return control->fActive && !control->fZombie;
-}
-
 bool JackEngine::ClientCheckName(const char* name) const {
   std::lock_guard lock(fLock);
   for (int i = 0; i < CLIENT_NUM; i++) {
-    if (fClientTable[i] && strcmp(GetName(i), name) == 0) {
+    if (fClientTable[i] && strcmp(fNames[i], name) == 0) {
       return true;
     }
   }
@@ -91,7 +89,7 @@ int JackEngine::Allocate() const {
   return -1;
 }
 
-int JackEngine::CheckNewClient(const char* name) const {
+int JackEngine::BeginClient(const char* name) {
   if (ClientCheckName(name)) {
     jack_error("client %s already registered", name);
     return -1;
@@ -99,13 +97,15 @@ int JackEngine::CheckNewClient(const char* name) const {
   const int refnum = Allocate();
   if (refnum < 0) {
     jack_error("No more refnum available");
+    return -1;
   }
+  snprintf(fNames[refnum], CLIENT_NAME_SIZE, "%s", name);
   return refnum;
 }
 
 void JackEngine::EnterClient(int refnum, JackClientInterface* client, int process) {
   fGraphManager->InitRefNum(refnum);
-  fActivated.reset(refnum);
+  fGivenUp &= ~Bit(refnum);
   fStandIn.Watch(refnum, client->GetClientControl(), process);
   SetClient(fClientTable, refnum, client);
   fEngineTiming->ResetRollingUsecs();
@@ -115,13 +115,13 @@ int JackEngine::ClientExternalOpen(const char* name, int* refnum, int* sharedEng
                                    int* sharedClient, int* sharedGraphManager) {
   JackLog("JackEngine::ClientOpen: name = %s \n", name);
   std::lock_guard lock(fLock);
-  const int ref = CheckNewClient(name);
+  const int ref = BeginClient(name);
   if (ref < 0) {
     return -1;
   }
   auto client = std::make_unique<JackExternalClient>();
   if (ExternalOpenAux(client.get(), name, ref, sharedClient) < 0) {
-    ClientCloseAux(ref, client.get(), false);
+    ClientCloseAux(ref, false);
     client->Close();
     return -1;
   }
@@ -159,7 +159,7 @@ int JackEngine::ClientInternalOpen(const char* name, int* refnum, JackEngineCont
                                    JackGraphManager** manager, JackClientInterface* client) {
   JackLog("JackEngine::ClientInternalNew: name = %s\n", name);
   std::lock_guard lock(fLock);
-  const int ref = CheckNewClient(name);
+  const int ref = BeginClient(name);
   if (ref < 0) {
     return -1;
   }
@@ -185,7 +185,7 @@ int JackEngine::ClientExternalClose(int refnum) {
     return -1;
   }
   std::unique_ptr<JackClientInterface> client(fClientTable[refnum]);
-  ClientCloseAux(refnum, client.get(), true);
+  ClientCloseAux(refnum, true);
   client->Close();
   return 0;
 }
@@ -195,7 +195,7 @@ int JackEngine::CloseInternal(int refnum, bool wait) {
   if (!IsClient(refnum)) {
     return -1;
   }
-  ClientCloseAux(refnum, fClientTable[refnum], wait);
+  ClientCloseAux(refnum, wait);
   return 0;
 }
 
@@ -203,24 +203,21 @@ int JackEngine::ClientInternalClose(int refnum) { return CloseInternal(refnum, t
 
 int JackEngine::ClientInternalCloseIm(int refnum) { return CloseInternal(refnum, false); }
 
-void JackEngine::ClientCloseAux(int refnum, JackClientInterface* client, bool wait) {
-  const JackClientControl* control = client->GetClientControl();
-  const std::string name = control ? control->fName : "";
-  JackLog("JackEngine::ClientCloseAux ref = %d name = %s\n", refnum, name.c_str());
+void JackEngine::ClientCloseAux(int refnum, bool wait) {
+  JackLog("JackEngine::ClientCloseAux ref = %d name = %s\n", refnum, fNames[refnum]);
   fEngineControl->fTransport.ResetTimebase(refnum);
   SetClient(fClientTable, refnum, nullptr);
-  if (fActivated.test(refnum)) {
-    fGraphManager->Deactivate(refnum);
-    fActivated.reset(refnum);
+  if (IsActivated(refnum)) {
+    LeaveGraph(refnum);
   }
   fGraphManager->RemoveAllPorts(refnum);
-  if (wait && !WaitForSwitch(2 * fEngineControl->fTimeOutUsecs)) {
+  if (wait && !WaitForSwitch(2 * fSettings.fTimeOutUsecs)) {
     jack_error("JackEngine::ClientCloseAux wait error ref = %d", refnum);
   }
   fStandIn.Forget(refnum);
   for (int i = 0; i < CLIENT_NUM; i++) {
     if (fClientTable[i]) {
-      Tell(i, refnum, name.c_str(), kRemoveClient, true, 0);
+      Tell(i, refnum, fNames[refnum], kRemoveClient, true, 0);
     }
   }
   fSynchroTable[refnum]->Destroy();
@@ -229,18 +226,24 @@ void JackEngine::ClientCloseAux(int refnum, JackClientInterface* client, bool wa
 
 // The graph
 
+void JackEngine::LeaveGraph(int refnum) {
+  fGraphManager->Deactivate(refnum);
+  fActivated &= ~Bit(refnum);
+}
+
 int JackEngine::ClientActivate(int refnum) {
   std::lock_guard lock(fLock);
-  if (!IsClient(refnum) || fClientTable[refnum]->GetClientControl()->fZombie) {
+  if (!IsClient(refnum) || (fGivenUp & Bit(refnum)) != 0) {
     return -1;
   }
-  JackLog("JackEngine::ClientActivate ref = %d name = %s\n", refnum, GetName(refnum));
-  if (!fActivated.test(refnum)) {
+  JackLog("JackEngine::ClientActivate ref = %d name = %s\n", refnum, fNames[refnum]);
+  if (!IsActivated(refnum)) {
     fGraphManager->Activate(refnum);
-    fActivated.set(refnum);
+    fActivated |= Bit(refnum);
   }
-  if (!WaitForSwitch(10 * fEngineControl->fTimeOutUsecs)) {
-    jack_error("JackEngine::ClientActivate wait error ref = %d name = %s", refnum, GetName(refnum));
+  if (!WaitForSwitch(10 * fSettings.fTimeOutUsecs)) {
+    jack_error("JackEngine::ClientActivate wait error ref = %d name = %s", refnum, fNames[refnum]);
+    LeaveGraph(refnum);  // It won't play, so nobody may wait for it.
     return -1;
   }
   NotifyActivate(refnum);
@@ -252,20 +255,19 @@ int JackEngine::ClientDeactivate(int refnum) {
   if (!IsClient(refnum)) {
     return -1;
   }
-  JackLog("JackEngine::ClientDeactivate ref = %d name = %s\n", refnum, GetName(refnum));
-  if (!fActivated.test(refnum)) {
+  JackLog("JackEngine::ClientDeactivate ref = %d name = %s\n", refnum, fNames[refnum]);
+  if (!IsActivated(refnum)) {
     return 0;
   }
-  fGraphManager->Deactivate(refnum);
-  fActivated.reset(refnum);
+  LeaveGraph(refnum);
   fLastSwitchUsecs = 0;  // the next cycle switches, finished or not
-  if (!WaitForSwitch(2 * fEngineControl->fPeriodUsecs)) {
+  if (!WaitForSwitch(2 * fSettings.fPeriodUsecs)) {
     // The cycle may wait for this client, and the client, in its own cycle, for this call.
     fStandIn.TakeOver(refnum);
   }
-  if (!WaitForSwitch(10 * fEngineControl->fTimeOutUsecs)) {
+  if (!WaitForSwitch(10 * fSettings.fTimeOutUsecs)) {
     jack_error("JackEngine::ClientDeactivate wait error ref = %d name = %s", refnum,
-               GetName(refnum));
+               fNames[refnum]);
     return -1;
   }
   return 0;
@@ -276,11 +278,9 @@ void JackEngine::ClientDied(int refnum) {
   if (!IsClient(refnum)) {
     return;
   }
-  fClientTable[refnum]->GetClientControl()->fActive = false;
-  if (fActivated.test(refnum)) {
-    fGraphManager->Deactivate(refnum);
-    fActivated.reset(refnum);
-    if (!WaitForSwitch(10 * fEngineControl->fTimeOutUsecs)) {
+  if (IsActivated(refnum)) {
+    LeaveGraph(refnum);
+    if (!WaitForSwitch(10 * fSettings.fTimeOutUsecs)) {
       jack_error("JackServer: DeadClient ref = %d cannot be removed from the graph !!", refnum);
     }
   }
@@ -352,9 +352,9 @@ int JackEngine::PortConnect(int, jack_port_id_t src, jack_port_id_t dst) {
     if (!IsClient(owner)) {
       return -1;
     }
-    if (!IsActive(owner)) {
+    if (owner >= DRIVER_NUM && !IsActivated(owner)) {
       jack_error("Cannot connect ports owned by inactive clients: \"%s\" is not active",
-                 GetName(owner));
+                 fNames[owner]);
       return -1;
     }
   }
@@ -397,13 +397,14 @@ int JackEngine::ReleaseTimebase(int refnum) {
 // The driver's thread
 
 bool JackEngine::Process(jack_time_t callbackUsecs) {
-  const jack_nframes_t rate = fEngineControl->fSampleRate;
-  const jack_nframes_t frames = fEngineControl->fBufferSize;
+  const jack_nframes_t rate = fSettings.fSampleRate;
+  const jack_nframes_t frames = fSettings.fBufferSize;
   JackTransportEngine& transport = fEngineControl->fTransport;
 
   transport.CycleBegin(rate, callbackUsecs);
-  fEngineControl->fFrameTimer.IncFrameTime(frames, callbackUsecs, fEngineControl->fPeriodUsecs);
-  fEngineTiming->UpdateTiming(callbackUsecs);
+  fEngineControl->fFrameTimer.IncFrameTime(frames, callbackUsecs, fSettings.fPeriodUsecs);
+  fEngineTiming->UpdateTiming(callbackUsecs, fActivated | (Bit(DRIVER_NUM) - 1));
+  fDeadline = callbackUsecs + fSettings.fTimeOutUsecs;
 
   bool next = true;
   if (!fGraphManager->IsFinishedGraph()) {
@@ -412,7 +413,7 @@ bool JackEngine::Process(jack_time_t callbackUsecs) {
     fStandIn.LookForIdle();
     const jack_time_t last = fLastSwitchUsecs;
     const long delta = static_cast<long>(callbackUsecs - last);
-    next = callbackUsecs > last + fEngineControl->fTimeOutUsecs;
+    next = callbackUsecs > last + fSettings.fTimeOutUsecs;
     if (next) {
       JackLog("Process: switch to next state delta = %ld\n", delta);
       fStandIn.TakeOverLate();
@@ -422,7 +423,7 @@ bool JackEngine::Process(jack_time_t callbackUsecs) {
   }
   next ? ProcessNext(callbackUsecs) : ProcessCurrent(callbackUsecs);
 
-  transport.CycleEnd(fClientTable, rate, frames);
+  transport.CycleEnd(fClientTable, fActivated, rate, frames);
   return next;
 }
 
@@ -436,7 +437,7 @@ void JackEngine::ProcessNext(jack_time_t callbackUsecs) {
 }
 
 void JackEngine::ProcessCurrent(jack_time_t callbackUsecs) {
-  if (callbackUsecs < fLastSwitchUsecs + 2 * fEngineControl->fPeriodUsecs) {
+  if (callbackUsecs < fLastSwitchUsecs + 2 * fSettings.fPeriodUsecs) {
     CheckXRun(callbackUsecs);
   }
   fGraphManager->RunCurrentGraph();
@@ -444,11 +445,10 @@ void JackEngine::ProcessCurrent(jack_time_t callbackUsecs) {
 
 void JackEngine::CheckXRun(jack_time_t callbackUsecs) {
   for (int i = DRIVER_NUM; i < CLIENT_NUM; i++) {
-    const JackClientInterface* client = GetClient(fClientTable, i);
-    if (!client || !client->GetClientControl()->fActive) {
+    if (!IsActivated(i)) {
       continue;
     }
-    const char* name = client->GetClientControl()->fName;
+    const char* name = fNames[i];
     const JackClientTiming* timing = fGraphManager->GetClientTiming(i);
     const jack_client_timing_status_t status = timing->fStatus;
     if (status == Triggered || status == Running) {
@@ -462,8 +462,8 @@ void JackEngine::CheckXRun(jack_time_t callbackUsecs) {
 }
 
 void JackEngine::NotifyXRun(jack_time_t callbackUsecs) {
-  fEngineControl->fFrameTimer.ResetFrameTime(fEngineControl->fSampleRate, callbackUsecs,
-                                             fEngineControl->fPeriodUsecs);
+  fEngineControl->fFrameTimer.ResetFrameTime(fSettings.fSampleRate, callbackUsecs,
+                                             fSettings.fPeriodUsecs);
   fChannel->ClientNotify(ALL_CLIENTS, kXRunCallback, 0);
 }
 
@@ -471,7 +471,7 @@ void JackEngine::NotifyXRun(jack_time_t callbackUsecs) {
 
 bool JackEngine::Tell(int receiver, int refnum, const char* name, int event, int sync, int value) {
   JackClientInterface* client = fClientTable[receiver];
-  if (client->GetClientControl()->fZombie ||
+  if ((fGivenUp & Bit(receiver)) != 0 ||
       client->ClientNotify(refnum, name, event, sync, value) >= 0 || IsLost(client)) {
     return true;
   }
@@ -483,9 +483,10 @@ bool JackEngine::Tell(int receiver, int refnum, const char* name, int event, int
 }
 
 void JackEngine::GiveUp(int refnum) {
-  jack_error("The client %s does not answer: the others go on without it", GetName(refnum));
+  jack_error("The client %s does not answer: the others go on without it", fNames[refnum]);
   ClientDeactivate(refnum);
   ZombifyClient(refnum);
+  fGivenUp |= Bit(refnum);
   fClientTable[refnum]->GetClientControl()->fZombie = true;
 }
 
@@ -495,9 +496,8 @@ void JackEngine::NotifyClient(int refnum, int event, int sync, int value) {
     JackLog("JackEngine::NotifyClient: client not available anymore\n");
     return;
   }
-  const char* name = GetName(refnum);
-  if (!Tell(refnum, refnum, name, event, sync, value)) {
-    jack_error("NotifyClient fails name = %s event = %d = val = %d", name, event, value);
+  if (!Tell(refnum, refnum, fNames[refnum], event, sync, value)) {
+    jack_error("NotifyClient fails name = %s event = %d = val = %d", fNames[refnum], event, value);
   }
 }
 
@@ -516,10 +516,10 @@ int JackEngine::NotifyAddClient(JackClientInterface* newClient, const char* name
       continue;
     }
     if (!Tell(i, refnum, name, kAddClient, true, 0)) {
-      jack_error("NotifyAddClient old_client fails name = %s", GetName(i));
+      jack_error("NotifyAddClient old_client fails name = %s", fNames[i]);
       return -1;
     }
-    if (newClient->ClientNotify(i, GetName(i), kAddClient, true, 0) < 0) {
+    if (newClient->ClientNotify(i, fNames[i], kAddClient, true, 0) < 0) {
       jack_error("NotifyAddClient new_client fails name = %s", name);
       return -1;
     }
@@ -539,10 +539,6 @@ void JackEngine::NotifyBufferSize(jack_nframes_t frames) {
 }
 
 void JackEngine::NotifyFreewheel(bool onoff) {
-  if (onoff) {
-    fRealTimeBefore = fEngineControl->fRealTime;
-  }
-  fEngineControl->fRealTime = onoff ? false : fRealTimeBefore;
   NotifyClients(onoff ? kStartFreewheel : kStopFreewheel, true, 0);
 }
 
@@ -556,7 +552,7 @@ void JackEngine::NotifyActivate(int refnum) { NotifyClient(refnum, kActivateClie
 void JackEngine::ZombifyClient(int refnum) {
   std::lock_guard lock(fLock);
   if (IsClient(refnum)) {
-    fClientTable[refnum]->ClientNotify(refnum, GetName(refnum), kZombifyClient, false, 0);
+    fClientTable[refnum]->ClientNotify(refnum, fNames[refnum], kZombifyClient, false, 0);
   }
 }
 
@@ -565,7 +561,7 @@ void JackEngine::PrintState() const {
   printf("Engine State\n");
   for (int i = 0; i < CLIENT_NUM; i++) {
     if (fClientTable[i]) {
-      printf("Client : %s : %d\n", GetName(i), i);
+      printf("Client : %s : %d\n", fNames[i], i);
     }
   }
 }

@@ -3,7 +3,6 @@
 #include <jack/types.h>
 
 #include <atomic>
-#include <bitset>
 #include <memory>
 #include <mutex>
 
@@ -32,6 +31,11 @@ class JackEngine {
   /// Connects to the server's own request socket, which must listen already.
   int Open();
   int Close();
+
+  /// What the server goes by. Changes are for the time in which no driver runs.
+  const JackEngineSettings& GetSettings() const { return fSettings; }
+  /// Also tells the clients' processes.
+  void SetSettings(const JackEngineSettings& settings);
 
   bool ClientCheckName(const char* name) const;
   /// True when `refnum` is one of the table's and in use.
@@ -70,6 +74,9 @@ class JackEngine {
   /// One period. False while the graph of an earlier period is still waited for: then the clients
   /// are not to be started.
   bool Process(jack_time_t callbackUsecs);
+  /// Until when all drivers together wait for the clients of the present period; microseconds of
+  /// the monotonic clock.
+  jack_time_t GetDeadline() const { return fDeadline; }
   /// For the driver's thread, while it waits for the clients.
   void LookForIdleClients() { fStandIn.LookForIdle(); }
   /// After the device lost sound; tells the clients by way of the request thread.
@@ -86,10 +93,6 @@ class JackEngine {
   /// Whether a driver runs the cycle. Without one nobody waits for it.
   void SetRunning(bool running);
 
-  /// Waits until the graph runs as it is written now; the driver's thread no longer uses what was
-  /// taken out of it. False after `usecs` microseconds.
-  bool WaitForSwitch(jack_time_t usecs);
-
   std::recursive_mutex& GetLock() { return fLock; }
 
   void PrintState() const;
@@ -99,13 +102,17 @@ class JackEngine {
  private:
   int Allocate() const;
   /// A refnum for a new client of that name, or -1.
-  int CheckNewClient(const char* name) const;
+  int BeginClient(const char* name);
   int ExternalOpenAux(JackExternalClient* client, const char* name, int refnum, int* sharedClient);
   void EnterClient(int refnum, JackClientInterface* client, int process);
-  void ClientCloseAux(int refnum, JackClientInterface* client, bool wait);
+  void ClientCloseAux(int refnum, bool wait);
   int CloseInternal(int refnum, bool wait);
-  bool IsActive(int refnum) const;
-  const char* GetName(int refnum) const;
+  /// Waits until the graph runs as it is written now; the driver's thread no longer uses what was
+  /// taken out of it. False after `usecs` microseconds.
+  bool WaitForSwitch(jack_time_t usecs);
+  bool IsActivated(int refnum) const { return (fActivated >> refnum & 1) != 0; }
+  /// Takes a member out of the graph, from the next cycle on.
+  void LeaveGraph(int refnum);
 
   /// Tells one client about another one. False when it didn't take it; one that has ended or hangs
   /// doesn't count, and the latter is given up.
@@ -122,15 +129,21 @@ class JackEngine {
   JackGraphManager* const fGraphManager;
   JackEngineControl* const fEngineControl;
   JackSynchro** const fSynchroTable;
+  JackEngineSettings fSettings;
+
+  // The clients by refnum. Their records say the same, but they can write there.
   JackClientInterface* fClientTable[CLIENT_NUM] = {};
+  char fNames[CLIENT_NUM][CLIENT_NAME_SIZE] = {};
+  std::atomic<uint64_t> fActivated = 0;  // members of the graph, a bit each; without the drivers
+  uint64_t fGivenUp = 0;                 // the same for those that don't answer any more
+
   std::unique_ptr<JackServerNotifyChannelInterface> fChannel;
   std::unique_ptr<JackSyncInterface> fSignal;  // once a cycle
   std::unique_ptr<JackEngineTiming> fEngineTiming;
   StandIn fStandIn;
   std::atomic<jack_time_t> fLastSwitchUsecs = 0;
-  std::atomic<uint32_t> fCycle = 0;    // graphs started
-  bool fRunning = false;               // a driver runs the cycle
-  std::bitset<CLIENT_NUM> fActivated;  // members of the graph, without the drivers
-  bool fRealTimeBefore = false;        // the real-time flag outside freewheel mode
+  std::atomic<uint32_t> fCycle = 0;  // graphs started
+  jack_time_t fDeadline = 0;         // the driver's thread's
+  bool fRunning = false;             // a driver runs the cycle
   mutable std::recursive_mutex fLock;
 };

@@ -2,22 +2,21 @@
 
 #include <algorithm>
 
-#include "common/control.h"
 #include "common/time.h"
 
-JackEngineTiming::JackEngineTiming(JackClientInterface** table, JackGraphManager* manager,
-                                   JackEngineControl* control)
-    : fClientTable(table), fGraphManager(manager), fEngineControl(control) {}
+JackEngineTiming::JackEngineTiming(JackGraphManager* manager, JackEngineControl* control,
+                                   const JackEngineSettings& settings)
+    : fGraphManager(manager), fEngineControl(control), fSettings(settings) {}
 
-void JackEngineTiming::UpdateTiming(jack_time_t callbackUsecs) {
+void JackEngineTiming::UpdateTiming(jack_time_t callbackUsecs, uint64_t active) {
   if (fReset.exchange(false, std::memory_order_acquire)) {
     ClearRollingUsecs();
   }
-  GetTimeMeasure(callbackUsecs);
-  CalcCPULoad();
+  GetTimeMeasure(callbackUsecs, active);
+  CalcCPULoad(active);
 }
 
-void JackEngineTiming::GetTimeMeasure(jack_time_t callbackUsecs) {
+void JackEngineTiming::GetTimeMeasure(jack_time_t callbackUsecs, uint64_t active) {
   fAudioCycle++;
   fLastTime = fCurTime;
   fCurTime = callbackUsecs;
@@ -30,8 +29,7 @@ void JackEngineTiming::GetTimeMeasure(jack_time_t callbackUsecs) {
   measure.fAudioCycle = fAudioCycle;
   measure.fEngineTime = fLastTime;
   for (int i = 0; i < CLIENT_NUM; i++) {
-    const JackClientInterface* client = GetClient(fClientTable, i);
-    if (client && client->GetClientControl()->fActive) {
+    if ((active >> i & 1) != 0) {
       const JackClientTiming* timing = fGraphManager->GetClientTiming(i);
       measure.fClientTable[i] = {i, timing->fSignaledAt, timing->fAwakeAt, timing->fFinishedAt,
                                  timing->fStatus};
@@ -39,11 +37,10 @@ void JackEngineTiming::GetTimeMeasure(jack_time_t callbackUsecs) {
   }
 }
 
-void JackEngineTiming::CalcCPULoad() {
+void JackEngineTiming::CalcCPULoad(uint64_t active) {
   jack_time_t end = fLastProcessTime;
   for (int i = DRIVER_NUM; i < CLIENT_NUM; i++) {
-    const JackClientInterface* client = GetClient(fClientTable, i);
-    if (client && client->GetClientControl()->fActive) {
+    if ((active >> i & 1) != 0) {
       const JackClientTiming* timing = fGraphManager->GetClientTiming(i);
       if (timing->fStatus == Finished) {
         end = std::max<jack_time_t>(end, timing->fFinishedAt);
@@ -56,13 +53,13 @@ void JackEngineTiming::CalcCPULoad() {
     return;
   }
   const jack_time_t max = *std::max_element(fRollingClientUsecs, fRollingClientUsecs + kRolling);
-  const jack_time_t period = fEngineControl->fPeriodUsecs;
+  const jack_time_t period = fSettings.fPeriodUsecs;
   fMaxUsecs = std::max(fMaxUsecs, max);
   fSpareUsecs = max < period ? period - max : 0;
   if (period > 0) {
-    fEngineControl->fCPULoad = static_cast<float>(
-        (1.0 - static_cast<float>(fSpareUsecs) / static_cast<float>(period)) * 50.0 +
-        0.5 * fEngineControl->fCPULoad);
+    fLoad = static_cast<float>(
+        (1.0 - static_cast<float>(fSpareUsecs) / static_cast<float>(period)) * 50.0 + 0.5 * fLoad);
+    fEngineControl->fCPULoad = fLoad;
   }
 }
 
@@ -72,6 +69,6 @@ void JackEngineTiming::ClearRollingUsecs() {
   fRollingClientUsecsIndex = 0;
   fSpareUsecs = 0;
   // The load is computed about every 1.024 seconds.
-  const jack_time_t period = std::max<jack_time_t>(fEngineControl->fPeriodUsecs, 1);
+  const jack_time_t period = std::max<jack_time_t>(fSettings.fPeriodUsecs, 1);
   fRollingInterval = static_cast<int>(std::max<jack_time_t>(1'024'000 / period, 1));
 }

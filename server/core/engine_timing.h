@@ -5,11 +5,9 @@
 #include <atomic>
 #include <cstdint>
 
-#include "common/client_interface.h"
 #include "common/constants.h"
+#include "common/control.h"
 #include "common/graph_manager.h"
-
-struct JackEngineControl;
 
 struct JackTimingMeasureClient {
   int fRefNum;
@@ -27,30 +25,31 @@ struct JackTimingMeasure {
 /// thread; only ResetRollingUsecs may come from another one.
 class JackEngineTiming {
  public:
-  JackEngineTiming(JackClientInterface** table, JackGraphManager* manager,
-                   JackEngineControl* control);
+  JackEngineTiming(JackGraphManager* manager, JackEngineControl* control,
+                   const JackEngineSettings& settings);
 
-  /// Once a period, with the time at which the driver woke.
-  void UpdateTiming(jack_time_t callbackUsecs);
+  /// Once a period, with the time at which the driver woke and a bit for each active client.
+  void UpdateTiming(jack_time_t callbackUsecs, uint64_t active);
 
   /// Starts the window of the load anew with the next period.
   void ResetRollingUsecs() { fReset.store(true, std::memory_order_release); }
 
  private:
-  void GetTimeMeasure(jack_time_t callbackUsecs);
-  void CalcCPULoad();
+  void GetTimeMeasure(jack_time_t callbackUsecs, uint64_t active);
+  void CalcCPULoad(uint64_t active);
   void ClearRollingUsecs();
 
   static constexpr int kMeasures = 1000;
   static constexpr int kRolling = 32;
 
-  JackClientInterface** const fClientTable;
   JackGraphManager* const fGraphManager;
   JackEngineControl* const fEngineControl;
+  const JackEngineSettings& fSettings;
   JackTimingMeasure fMeasure[kMeasures] = {};  // history, for a debugger
   jack_time_t fLastTime = 0, fCurTime = 0;
   jack_time_t fProcessTime = 0, fLastProcessTime = 0;
   jack_time_t fSpareUsecs = 0, fMaxUsecs = 0;
+  float fLoad = 0;  // percent
   uint32_t fAudioCycle = 0;
   jack_time_t fRollingClientUsecs[kRolling] = {};
   int fRollingClientUsecsCnt = 0;

@@ -7,25 +7,25 @@
 namespace {
 
 // Without a device nobody is late: a client may take its time, but not for ever.
-constexpr long kTimeOut = 10'000'000;
+constexpr jack_time_t kTimeOut = 10'000'000;
 
 }  // namespace
 
 int JackFreewheelDriver::Process() {
   if (GetMaster()) {
     JackLog("JackFreewheelDriver::Process master %lu\n",
-            static_cast<jack_time_t>(fEngineControl->fTimeOutUsecs));
+            static_cast<jack_time_t>(fSettings.fTimeOutUsecs));
     fLastWaitUst = GetMicroSeconds();
     fEngine->Process(fLastWaitUst);
     StartGraph();
     ProcessSlaves();
-    if (WaitForGraph(kTimeOut) < 0) {
+    if (WaitForGraph(fLastWaitUst + kTimeOut) < 0) {
       jack_error("JackFreewheelDriver::ProcessSync SuspendRefNum error");
     }
     return 0;
   }
   StartGraph();
-  if (fEngineControl->fSyncMode && WaitForGraph(fEngineControl->fTimeOutUsecs) < 0) {
+  if (fSettings.fSyncMode && WaitForGraph(fEngine->GetDeadline()) < 0) {
     jack_error("JackFreewheelDriver::ProcessSync SuspendRefNum error");
     return -1;
   }

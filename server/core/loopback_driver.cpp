@@ -11,7 +11,7 @@ int JackLoopbackDriver::SetBufferSize(jack_nframes_t) {
 
 int JackLoopbackDriver::Process() {
   assert(fCaptureChannels == fPlaybackChannels);
-  const jack_nframes_t frames = fEngineControl->fBufferSize;
+  const jack_nframes_t frames = fSettings.fBufferSize;
   for (int i = 0; i < fCaptureChannels; i++) {
     std::copy_n(GetOutputBuffer(i), frames, GetInputBuffer(i));
   }

@@ -1,13 +1,17 @@
 #include "core/notify_channel.h"
 
+#include <poll.h>
 #include <unistd.h>
 
 #include "common/files.h"
 #include "common/log.h"
+#include "common/time.h"
+#include "core/thread_state.h"
 
 namespace {
 
 constexpr long kPatience = 5;  // seconds
+constexpr int kLook = 2;       // milliseconds; who hasn't answered by then may have been stopped
 
 }  // namespace
 
@@ -21,7 +25,7 @@ int JackSocketNotifyChannel::Open(const char* name) {
     jack_error("Cannot connect client socket");
     return -1;
   }
-  fNotifySocket.SetReadTimeOut(kPatience);
+  fNotifySocket.SetNonBlocking();
   fLateAnswers = 0;
   return 0;
 }
@@ -31,13 +35,37 @@ void JackSocketNotifyChannel::Close() {
   fNotifySocket.Close();
 }
 
+int JackSocketNotifyChannel::GetProcess() const { return fNotifySocket.GetPeer(); }
+
+bool JackSocketNotifyChannel::IsStopped() const {
+  const int process = GetProcess();
+  const char state = GetThreadState(process, process);
+  return state == 'T' || state == 't';
+}
+
+bool JackSocketNotifyChannel::Await(short event) const {
+  pollfd socket = {.fd = fNotifySocket.GetFd(), .events = event, .revents = 0};
+  const jack_time_t end = GetMicroSeconds() + kPatience * 1'000'000;
+  do {
+    if (poll(&socket, 1, kLook) > 0) {
+      return true;
+    }
+  } while (!IsStopped() && GetMicroSeconds() < end);
+  return false;
+}
+
 void JackSocketNotifyChannel::ClientNotify(int refnum, const char* name, int notify, int sync,
                                            int value, int* result) {
   *result = -1;
   if (fNotifySocket.GetFd() < 0) {
     return;
   }
-  if (JackClientNotification(name, refnum, notify, sync, value).Write(&fNotifySocket) < 0) {
+  JackClientNotification notification(name, refnum, notify, sync, value);
+  int written = notification.Write(&fNotifySocket);
+  if (written < 0 && fNotifySocket.TimedOut() && Await(POLLOUT)) {
+    written = notification.Write(&fNotifySocket);
+  }
+  if (written < 0) {
     jack_error("Could not write notification");
     fNotifySocket.Close();
     return;
@@ -45,18 +73,12 @@ void JackSocketNotifyChannel::ClientNotify(int refnum, const char* name, int not
   *result = sync ? ReadAnswer() : 0;
 }
 
-int JackSocketNotifyChannel::GetProcess() const { return fNotifySocket.GetPeer(); }
-
 int JackSocketNotifyChannel::ReadAnswer() {
-  for (;;) {
+  while (Await(POLLIN)) {
     JackResult answer;
     if (answer.Read(&fNotifySocket) < 0) {
       jack_error("Could not read result");
       fNotifySocket.Close();
-      return -1;
-    }
-    if (fNotifySocket.TimedOut()) {
-      ++fLateAnswers;
       return -1;
     }
     if (fLateAnswers == 0) {
@@ -64,4 +86,6 @@ int JackSocketNotifyChannel::ReadAnswer() {
     }
     --fLateAnswers;
   }
+  ++fLateAnswers;
+  return IsStopped() ? 0 : -1;
 }

@@ -4,7 +4,8 @@
 #include "common/sockets.h"
 
 /// The connection to one client's notification socket. A client that can't be written to or that
-/// breaks the connection gets no more notifications; one that only answers late keeps it.
+/// breaks the connection gets no more notifications; one that only answers late keeps it. Nobody
+/// waits for one that has been stopped: it answers when it goes on.
 class JackSocketNotifyChannel : public JackNotifyChannelInterface {
  public:
   int Open(const char* name) override;
@@ -14,6 +15,9 @@ class JackSocketNotifyChannel : public JackNotifyChannelInterface {
   int GetProcess() const override;
 
  private:
+  /// Waits until the client has read (POLLOUT) or written (POLLIN) something.
+  bool Await(short event) const;
+  bool IsStopped() const;
   int ReadAnswer();
 
   JackClientSocket fNotifySocket;

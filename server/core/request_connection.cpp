@@ -204,6 +204,7 @@ bool RequestConnection::OpenClient() {
   JackLog("JackRequest::ClientOpen\n");
   JackClientOpenRequest request;
   JackClientOpenResult result;
+  result.fProtocolVersion = PROTOCOL_VERSION;
   if (request.Read(this) == 0 && request.fName[0] != 0 && fRefNum < 0) {
     result.fResult =
         fServer->GetEngine()->ClientExternalOpen(request.fName, &fRefNum, &result.fSharedEngine,

@@ -22,6 +22,7 @@ class RequestConnection : private JackChannelTransaction {
   /// `hung_up` only its close request counts.
   Outcome HandleRequest(bool hung_up);
 
+  int GetFd() const { return fSocket->GetFd(); }
   /// -1 until the client is open.
   int GetRefNum() const { return fRefNum; }
   /// Whether this is the engine's own connection, the only one that may send notices.

@@ -15,7 +15,7 @@ JackServer* JackServer::fInstance = nullptr;
 
 JackServer::JackServer(bool sync, int timeout, bool rt, int priority, int loopback, bool verbose,
                        bool memoryLock)
-    : fSync(sync), fLoopback(loopback) {
+    : fSync(sync), fRealTime(rt), fLoopback(loopback) {
   jack_verbose = verbose;
   JackLog("JackGlobals InitServer\n");
   if (!JackGlobals::fInstance) {
@@ -26,7 +26,8 @@ JackServer::JackServer(bool sync, int timeout, bool rt, int priority, int loopba
     fSynchroTable[i] = fSynchros[i].get();
   }
   fGraphManager.reset(new JackGraphManager);
-  fEngineControl.reset(new JackEngineControl(sync, timeout, rt, priority, verbose, memoryLock));
+  fEngineControl.reset(
+      new JackEngineControl(JackEngineSettings(sync, timeout, rt, priority, verbose, memoryLock)));
   fEngine = std::make_unique<JackEngine>(fGraphManager.get(), fSynchroTable, fEngineControl.get());
   fFreewheelDriver = std::make_unique<JackThreadedDriver>(
       std::make_unique<JackFreewheelDriver>(fEngine.get(), fSynchroTable));
@@ -48,7 +49,7 @@ int JackServer::Open(const jack_driver_desc_t* driverDesc, const JSList* driverP
     Close();
     return -1;
   }
-  if (fEngineControl->fMemoryLock) {
+  if (fEngine->GetSettings().fMemoryLock) {
     LockMemory();
   }
   return 0;
@@ -77,9 +78,10 @@ int JackServer::OpenDrivers(const jack_driver_desc_t* driverDesc, const JSList* 
     jack_error("Cannot initialize driver");
     return -1;
   }
+  const JackEngineSettings& settings = fEngine->GetSettings();
   if (fFreewheelDriver->Open() < 0 ||
-      fLoopbackDriver->Open(fEngineControl->fBufferSize, fEngineControl->fSampleRate, true, true,
-                            fLoopback, fLoopback, false, "loopback", "loopback", 0, 0) < 0) {
+      fLoopbackDriver->Open(settings.fBufferSize, settings.fSampleRate, true, true, fLoopback,
+                            fLoopback, false, "loopback", "loopback", 0, 0) < 0) {
     jack_error("Cannot open driver");
     return -1;
   }
@@ -166,7 +168,7 @@ int JackServer::SetBufferSize(jack_nframes_t frames) {
     return -1;
   }
   std::lock_guard lock(fEngine->GetLock());
-  const jack_nframes_t current = fEngineControl->fBufferSize;
+  const jack_nframes_t current = fEngine->GetSettings().fBufferSize;
   if (StopMaster() < 0) {
     jack_error("Cannot stop audio driver");
     return -1;
@@ -184,64 +186,38 @@ int JackServer::SetBufferSize(jack_nframes_t frames) {
   return result < 0 ? result : started;
 }
 
-void JackServer::SetSync(bool sync) {
-  fEngineControl->fSyncMode = sync;
-  for (int i = 0; i < DRIVER_NUM; i++) {
-    fSynchroTable[i]->SetFlush(!sync);
-  }
-}
-
 int JackServer::SetFreewheel(bool onoff) {
   JackLog("JackServer::SetFreewheel state = %d\n", onoff);
   std::lock_guard lock(fEngine->GetLock());
   if (onoff == fFreewheel) {
     return -1;
   }
-  if (onoff) {
-    fEngine->WaitForSwitch(2 * fEngineControl->fTimeOutUsecs);
-  }
   if (const int result = StopMaster(); result < 0) {
     return result;
   }
   fFreewheel = onoff;
   if (onoff) {
-    DisconnectAudioDriver();
+    fAudioConnections = fGraphManager->GetConnectionsOf(kAudioRefNum);
+    fGraphManager->DisconnectAllPorts(kAudioRefNum);
   } else {
     ReconnectAudioDriver();
   }
-  SetSync(onoff || fSync);  // the freewheel driver always waits for the clients
+  JackEngineSettings settings = fEngine->GetSettings();
+  settings.fSyncMode = onoff || fSync;  // the freewheel driver always waits for the clients
+  settings.fRealTime = !onoff && fRealTime;
+  fEngine->SetSettings(settings);
+  for (int i = 0; i < DRIVER_NUM; i++) {
+    fSynchroTable[i]->SetFlush(!settings.fSyncMode);
+  }
   fEngine->NotifyFreewheel(onoff);
   fFreewheelDriver->SetMaster(onoff);
   return StartMaster();
 }
 
-void JackServer::DisconnectAudioDriver() {
-  const JackConnectionManager* manager = fGraphManager->ReadCurrentState();
-  const auto name = [this](jack_port_id_t port) { return fGraphManager->GetPort(port)->GetName(); };
-  fAudioConnections.clear();
-  const auto& outputs = manager->GetOutputPorts(kAudioRefNum);
-  for (int i = 0; i < outputs.GetItemCount(); i++) {
-    const auto& connections = manager->GetConnections(outputs.GetItem(i));
-    for (int k = 0; k < connections.GetItemCount(); k++) {
-      fAudioConnections.push_back({name(outputs.GetItem(i)), name(connections.GetItem(k))});
-    }
-  }
-  const auto& inputs = manager->GetInputPorts(kAudioRefNum);
-  for (int i = 0; i < inputs.GetItemCount(); i++) {
-    const auto& connections = manager->GetConnections(inputs.GetItem(i));
-    for (int k = 0; k < connections.GetItemCount(); k++) {
-      if (manager->GetOutputRefNum(connections.GetItem(k)) != kAudioRefNum) {
-        fAudioConnections.push_back({name(connections.GetItem(k)), name(inputs.GetItem(i))});
-      }
-    }
-  }
-  fGraphManager->DisconnectAllPorts(kAudioRefNum);
-}
-
 void JackServer::ReconnectAudioDriver() {
-  for (const Connection& connection : fAudioConnections) {
-    const jack_port_id_t src = fGraphManager->GetPort(connection.src.c_str());
-    const jack_port_id_t dst = fGraphManager->GetPort(connection.dst.c_str());
+  for (const auto& [src_name, dst_name] : fAudioConnections) {
+    const jack_port_id_t src = fGraphManager->GetPort(src_name.c_str());
+    const jack_port_id_t dst = fGraphManager->GetPort(dst_name.c_str());
     if (src != NO_PORT && dst != NO_PORT) {
       fEngine->PortConnect(kAudioRefNum, src, dst);
     }

@@ -3,7 +3,6 @@
 #include <jack/types.h>
 
 #include <memory>
-#include <string>
 #include <vector>
 
 #include "common/channels.h"
@@ -51,19 +50,13 @@ class JackServer {
   static JackServer* fInstance;
 
  private:
-  struct Connection {
-    std::string src, dst;
-  };
-
   int OpenAll(const jack_driver_desc_t* driverDesc, const JSList* driverParams);
   int OpenDrivers(const jack_driver_desc_t* driverDesc, const JSList* driverParams);
   void LockMemory();
   JackDriverClientInterface* GetMaster() const;
   int StartMaster();
   int StopMaster();
-  void DisconnectAudioDriver();
   void ReconnectAudioDriver();
-  void SetSync(bool sync);
 
   // Destroyed from the last to the first: the driver's code lives in the driver file.
   std::unique_ptr<jack_driver_info_t, DriverFileCloser> fDriverInfo;
@@ -74,9 +67,9 @@ class JackServer {
   std::unique_ptr<JackEngine> fEngine;
   std::unique_ptr<JackDriverClientInterface> fFreewheelDriver, fLoopbackDriver, fAudioDriver;
   std::unique_ptr<JackServerChannelInterface> fChannel;
-  std::vector<Connection> fAudioConnections;  // of the audio driver, while freewheel is on
-  const bool fSync;                           // outside freewheel mode
-  const int fLoopback;                        // channels
+  std::vector<JackGraphManager::Connection> fAudioConnections;  // while freewheel is on
+  const bool fSync, fRealTime;                                  // outside freewheel mode
+  const int fLoopback;                                          // channels
   bool fFreewheel = false;
   bool fRunning = false;
   // From Open to Start clients wait: the drivers need the first refnums, and a client needs a

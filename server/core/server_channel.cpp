@@ -1,5 +1,6 @@
 #include "core/server_channel.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
@@ -80,14 +81,13 @@ bool JackSocketServerChannel::Execute() {
     return false;
   }
   for (size_t i = 1; i < fPollTable.size() && !fClosing; ++i) {
-    const pollfd& entry = fPollTable[i];
-    if (entry.revents != 0) {
-      JackLog("fPollTable i = %ld fd = %ld\n", static_cast<long>(i), static_cast<long>(entry.fd));
-      HandleEvents(entry.fd, entry.revents);
-    } else if (fSocketTable.at(entry.fd)->IsOrphan()) {
-      KillClient(entry.fd);
+    std::unique_ptr<RequestConnection>& connection = fSocketTable[i - 1];
+    if (!HandleEvents(*connection, fPollTable[i].revents)) {
+      connection.reset();
+      fRebuild = true;
     }
   }
+  std::erase(fSocketTable, nullptr);
   if (fClosing) {
     return false;
   }
@@ -109,11 +109,17 @@ void JackSocketServerChannel::BuildPoolTable() {
   fPollTable.clear();
   fPollTable.push_back(
       {.fd = fRequestListenSocket.GetFd(), .events = POLLIN | POLLERR, .revents = 0});
-  for (const auto& [fd, connection] : fSocketTable) {
+  // The starting server holds the lock that requests need until the engine is connected.
+  if (std::none_of(fSocketTable.begin(), fSocketTable.end(),
+                   [](const auto& connection) { return connection->IsEngine(); })) {
+    return;
+  }
+  for (const auto& connection : fSocketTable) {
     JackLog("fSocketTable i = %ld fd = %ld\n", static_cast<long>(fPollTable.size()),
-            static_cast<long>(fd));
-    fPollTable.push_back(
-        {.fd = fd, .events = POLLIN | POLLPRI | POLLERR | POLLHUP | POLLNVAL, .revents = 0});
+            static_cast<long>(connection->GetFd()));
+    fPollTable.push_back({.fd = connection->GetFd(),
+                          .events = POLLIN | POLLPRI | POLLERR | POLLHUP | POLLNVAL,
+                          .revents = 0});
   }
   JackLog("JackSocketServerChannel::BuildPoolTable size = %d\n",
           static_cast<int>(fPollTable.size()));
@@ -128,45 +134,37 @@ void JackSocketServerChannel::CreateClient() {
   }
   if (fSocketTable.size() >= kMaxConnections) {
     // Too many processes connect and never open a client: the first of them makes room.
-    for (const auto& [fd, connection] : fSocketTable) {
-      if (connection->GetRefNum() < 0 && !connection->IsEngine()) {
-        KillClient(fd);
-        break;
-      }
+    const auto idle = std::find_if(fSocketTable.begin(), fSocketTable.end(), [](const auto& other) {
+      return other->GetRefNum() < 0 && !other->IsEngine();
+    });
+    if (idle != fSocketTable.end()) {
+      KillClient(**idle);
+      fSocketTable.erase(idle);
     }
   }
-  const int fd = socket->GetFd();
-  fSocketTable[fd] = std::make_unique<RequestConnection>(fServer, std::move(socket));
+  fSocketTable.push_back(std::make_unique<RequestConnection>(fServer, std::move(socket)));
   fRebuild = true;
 }
 
-void JackSocketServerChannel::HandleEvents(int fd, int events) {
-  const auto connection = fSocketTable.find(fd);
-  if (connection == fSocketTable.end()) {
-    return;
+bool JackSocketServerChannel::HandleEvents(RequestConnection& connection, int events) {
+  RequestConnection::Outcome outcome = RequestConnection::Open;
+  if (events & POLLIN) {
+    outcome = connection.HandleRequest(events & POLLHUP);
+  } else if (events != 0 || connection.IsOrphan()) {
+    outcome = RequestConnection::Broken;
   }
-  const auto outcome = events & POLLIN ? connection->second->HandleRequest(events & POLLHUP)
-                                       : RequestConnection::Broken;
   if (outcome == RequestConnection::Broken) {
-    KillClient(fd);
-  } else if (outcome == RequestConnection::Closed) {
-    RemoveClient(fd);
+    KillClient(connection);
   }
+  return outcome == RequestConnection::Open;
 }
 
-void JackSocketServerChannel::KillClient(int fd) {
-  const int refnum = fSocketTable.at(fd)->GetRefNum();
+void JackSocketServerChannel::KillClient(const RequestConnection& connection) {
+  const int refnum = connection.GetRefNum();
   JackLog("JackSocketServerChannel::KillClient ref = %d\n", refnum);
   if (refnum < 0) {
     jack_error("Client not opened");
   } else {
     fServer->Notify(refnum, kDeadClient, 0);
   }
-  RemoveClient(fd);
-}
-
-void JackSocketServerChannel::RemoveClient(int fd) {
-  JackLog("JackSocketServerChannel::RemoveClient ref = %d\n", fSocketTable.at(fd)->GetRefNum());
-  fSocketTable.erase(fd);
-  fRebuild = true;
 }

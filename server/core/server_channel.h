@@ -3,7 +3,6 @@
 #include <poll.h>
 
 #include <atomic>
-#include <map>
 #include <memory>
 #include <vector>
 
@@ -31,15 +30,15 @@ class JackSocketServerChannel : public JackServerChannelInterface, public JackRu
 
   void BuildPoolTable();
   void CreateClient();
-  void HandleEvents(int fd, int events);
-  void KillClient(int fd);
-  void RemoveClient(int fd);
+  /// Answers whether the connection goes on.
+  bool HandleEvents(RequestConnection& connection, int events);
+  void KillClient(const RequestConnection& connection);
 
   JackServerSocket fRequestListenSocket;
   std::unique_ptr<JackThread> fThread;
   JackServer* fServer = nullptr;
-  std::vector<pollfd> fPollTable;  // the listening socket, then those of fSocketTable
+  std::vector<std::unique_ptr<RequestConnection>> fSocketTable;  // the oldest first
+  std::vector<pollfd> fPollTable;  // the listening socket, then those of fSocketTable, if any
   bool fRebuild = true;            // fPollTable is out of date
-  std::map<int, std::unique_ptr<RequestConnection>> fSocketTable;  // by file descriptor
   std::atomic<bool> fClosing = false;
 };

@@ -1,18 +1,15 @@
 #include "core/stand_in.h"
 
-#include <fcntl.h>
 #include <poll.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <cerrno>
-#include <cstdio>
-#include <cstring>
 #include <string_view>
 
 #include "common/time.h"
+#include "core/thread_state.h"
 
 namespace {
 
@@ -121,25 +118,8 @@ void StandIn::LookForIdle() {
 
 bool StandIn::IsIdle(const Client& client) {
   const int thread = client.process >= 0 ? int{client.control->fThread} : 0;
-  if (thread == 0) {
-    return false;
-  }
-  char text[256];
-  snprintf(text, sizeof text, "/proc/%d/task/%d/stat", client.id, thread);
-  const int file = open(text, O_RDONLY | O_CLOEXEC);
-  if (file < 0) {
-    return errno == ENOENT;
-  }
-  const ssize_t size = read(file, text, sizeof text - 1);
-  const int error = errno;
-  close(file);
-  if (size < 0) {
-    return error == ESRCH;
-  }
-  text[size] = 0;
-  // The state follows the name, which may hold anything: T is stopped, t by a debugger.
-  const char* const name_end = strrchr(text, ')');
-  return name_end && std::string_view("TtZX").find(name_end[2]) != std::string_view::npos;
+  return thread != 0 &&
+         std::string_view("TtZX").find(GetThreadState(client.id, thread)) != std::string_view::npos;
 }
 
 bool StandIn::Execute() {
@@ -200,5 +180,5 @@ void StandIn::Play(int refnum) {
     fGraphManager->SilenceOutputs(refnum);
   }
   // Again and again: a client may have been killed when it had woken only some of the others.
-  fGraphManager->ResumeRefNum(fClients[refnum].control, fSynchroTable);
+  fGraphManager->ResumeRefNum(refnum, fSynchroTable);
 }

@@ -19,8 +19,8 @@ std::string BuildFolder() {
 
 Outcome Run(const std::string& line) {
   // One pair of braces around it all, so that redirection and PATH hold for the whole line.
-  const std::string whole =
-      "exec 2>&1; export PATH='" + BuildFolder() + "/bin':\"$PATH\"; { " + line + "\n}";
+  const std::string whole = "exec 2>&1; export PATH='" + BuildFolder() +
+                            "/bin':\"$HOUSE_SOURCE/testing:$PATH\"; { " + line + "\n}";
   std::FILE* pipe = popen(whole.c_str(), "r");
   if (!pipe) throw std::runtime_error("The shell does not start.");
   Outcome outcome{};
@@ -34,9 +34,7 @@ Outcome Run(const std::string& line) {
 
 Outcome RunWithHardware(const std::string& line) {
   const ScratchFolder scratch;
-  const std::string script = scratch.write("line", line);
-  const std::string launcher = std::string(HOUSE_SOURCE) + "/testing/with-hardware";
-  return Run("'" + launcher + "' '" + BuildFolder() + "' bash '" + script + "'");
+  return Run("with-hardware \"$HOUSE_BUILD\" bash '" + scratch.write("line", line) + "'");
 }
 
 }  // namespace house

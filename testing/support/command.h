@@ -10,7 +10,8 @@ struct Outcome {
   std::string output;  ///< standard output and standard error, in the order they were written
 };
 
-/// Runs a line of shell text with the build's programs first in the PATH, and waits for its end.
+/// Runs a line of shell text and waits for its end. The build's programs come first in the PATH,
+/// then the launchers of testing/ (`with-display 800x600 stompra`).
 Outcome Run(const std::string& line);
 
 /// The same on a machine with the stand-ins for MIDI, a sound card and OSS.

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 
+#include <deque>
 #include <mutex>
+#include <thread>
 
 #include "client/tests/test_server.h"
 
@@ -45,6 +47,53 @@ TEST(Surviving, WithoutServer) {
   EXPECT_NE(errors.Text().find("jack_port_name called with an incorrect port 600"),
             std::string::npos);
   EXPECT_NE(errors.Text().find("jack_activate called with a NULL client"), std::string::npos);
+}
+
+// As a library that was installed long ago may find it.
+TEST(Surviving, ServerOfAnotherVersion) {
+  constexpr sockaddr_un ADDRESS = {.sun_family = AF_UNIX, .sun_path = "/dev/shm/jack_0"};
+  const int listener = socket(AF_UNIX, SOCK_STREAM, 0);
+  ASSERT_EQ(bind(listener, reinterpret_cast<const sockaddr*>(&ADDRESS), sizeof(ADDRESS)), 0);
+  ASSERT_EQ(listen(listener, 1), 0);
+  std::thread server([listener] {
+    const int client = accept(listener, nullptr, nullptr);
+    char request[69];
+    const int opened[] = {0, 0, 1, 2, 0};  // the result, three records, and the version
+    EXPECT_EQ(recv(client, request, sizeof(request), MSG_WAITALL), 69);
+    EXPECT_EQ(write(client, opened, sizeof(opened)), 20);
+    close(client);
+  });
+  const Errors errors;
+  EXPECT_EQ(jack_client_new("old"), nullptr);
+  EXPECT_EQ(errors.Text().find("The running audio server and this program's client library don't"),
+            0u)
+      << errors.Text();
+  server.join();
+  close(listener);
+  unlink(ADDRESS.sun_path);
+}
+
+// Their requests are there before the server has started.
+TEST(Surviving, ImpatientClients) {
+  std::deque<Process> programs;
+  for (int i = 0; i < 4; i++) {
+    programs.emplace_back([] {
+      constexpr sockaddr_un ADDRESS = {.sun_family = AF_UNIX, .sun_path = "/dev/shm/jack_0"};
+      const char request[69] = {22, 0, 0, 0, 'x'};
+      for (int opened = 0; opened < 20;) {
+        const int fd = socket(AF_UNIX, SOCK_STREAM, 0);
+        if (connect(fd, reinterpret_cast<const sockaddr*>(&ADDRESS), sizeof(ADDRESS)) == 0) {
+          opened += write(fd, request, sizeof(request)) > 0;
+        } else {
+          close(fd);
+        }
+      }
+      pause();
+    });
+  }
+  TestServer server;
+  Player player("player");
+  EXPECT_TRUE(player.Activate() && player.PlaysOn());
 }
 
 TEST(Surviving, ClientsOutliveTheirServer) {

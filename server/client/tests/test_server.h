@@ -1,11 +1,8 @@
 #pragma once
 
 #include <jack/jack.h>
-#include <signal.h>
-#include <sys/prctl.h>
 #include <sys/socket.h>
 #include <sys/un.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -15,43 +12,13 @@
 #include <string>
 #include <vector>
 
-#include "common/tests/wait_for.h"
+#include "support/process.h"
+#include "support/wait_for.h"
+
+using house::Process;
+using house::WaitFor;
 
 // What the tests of the client library share. They run in a /dev/shm of their own.
-
-/// Another process, which ends with this object at the latest.
-class Process {
- public:
-  explicit Process(const std::function<void()>& body) : pid_(fork()) {
-    if (pid_ == 0) {
-      [&body]() noexcept {
-        prctl(PR_SET_PDEATHSIG, SIGKILL);
-        body();
-      }();
-      _exit(0);
-    }
-  }
-  ~Process() { End(SIGKILL); }
-
-  bool HasEnded() const {
-    siginfo_t info = {};
-    return waitid(P_PID, pid_, &info, WEXITED | WNOHANG | WNOWAIT) == 0 && info.si_pid == pid_;
-  }
-  void Signal(int signal) { kill(pid_, signal); }
-  /// Sends a signal and waits for the end; answers the exit status, or -1 after a violent death.
-  int End(int signal) {
-    if (pid_ == 0) return -1;
-    Signal(signal);
-    int status = 0;
-    while (waitpid(pid_, &status, 0) < 0 && errno == EINTR) {
-    }
-    pid_ = 0;
-    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
-  }
-
- private:
-  pid_t pid_;
-};
 
 /// An audio server of the test's own.
 class TestServer {

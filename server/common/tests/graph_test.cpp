@@ -9,7 +9,7 @@
 #include <thread>
 #include <vector>
 
-#include "common/control.h"
+#include "common/frame_timer.h"
 #include "common/graph_manager.h"
 #include "common/log.h"
 #include "common/synchro.h"
@@ -37,7 +37,6 @@ struct GraphTest : testing::Test {
     jack_error_callback = [](const char*) {};  // many calls here are meant to fail
     for (int i = 0; i < CLIENT_NUM; i++) {
       table[i] = &synchros[i];
-      controls.push_back(std::make_unique<JackClientControlOnHeap>("client", i));
     }
     for (int refnum = 0; refnum < DRIVER_NUM; refnum++) graph.InitRefNum(refnum);
   }
@@ -58,18 +57,18 @@ struct GraphTest : testing::Test {
   std::vector<int> RunCycle() {
     std::vector<int> order;
     graph.RunNextGraph();
-    graph.ResumeRefNum(controls[FREEWHEEL].get(), table);
+    graph.ResumeRefNum(FREEWHEEL, table);
     for (bool ran = true; ran;) {
       ran = false;
       for (int refnum = DRIVER_NUM; refnum < CLIENT_NUM; refnum++) {
-        if (graph.SuspendRefNum(controls[refnum].get(), table, 0) != 0) continue;
+        if (graph.SuspendRefNum(refnum, table, 0) != 0) continue;
         order.push_back(refnum);
-        graph.ResumeRefNum(controls[refnum].get(), table);
+        graph.ResumeRefNum(refnum, table);
         ran = true;
       }
     }
     EXPECT_TRUE(graph.IsFinishedGraph());
-    EXPECT_EQ(graph.SuspendRefNum(controls[FREEWHEEL].get(), table, 0), order.empty() ? -1 : 0);
+    EXPECT_EQ(graph.SuspendRefNum(FREEWHEEL, table, 0), order.empty() ? -1 : 0);
     return order;
   }
 
@@ -82,17 +81,11 @@ struct GraphTest : testing::Test {
       ::operator delete(memory, align);
     }
   };
-  struct JackClientControlOnHeap : JackClientControl {
-    using JackClientControl::JackClientControl;
-    static void* operator new(size_t size) { return ::operator new(size); }
-    static void operator delete(void* memory) { ::operator delete(memory); }
-  };
 
   std::unique_ptr<GraphOnHeap> heap = std::make_unique<GraphOnHeap>();
   JackGraphManager& graph = *heap;
   FakeSynchro synchros[CLIENT_NUM];
   JackSynchro* table[CLIENT_NUM];
-  std::vector<std::unique_ptr<JackClientControlOnHeap>> controls;
 };
 
 TEST_F(GraphTest, InputHearsTheSumOfItsSources) {
@@ -379,8 +372,7 @@ TEST_F(GraphTest, RunsWhileItIsChanged) {
   std::vector<std::thread> threads;
   for (int i = 0; i < CLIENTS; i++) {
     threads.emplace_back([&, i] {
-      JackClientControl* control = controls[3 + i].get();
-      while (graph.SuspendRefNum(control, table, FOREVER) == 0 && !done) {
+      while (graph.SuspendRefNum(3 + i, table, FOREVER) == 0 && !done) {
         // Whatever is connected: whole samples of this cycle, the same in every frame.
         const float* in = graph.GetBuffer(ins[i], FRAMES);
         float* out = graph.GetBuffer(outs[i], FRAMES);
@@ -388,7 +380,7 @@ TEST_F(GraphTest, RunsWhileItIsChanged) {
         const float value = in[0] / 16;
         std::fill_n(out, FRAMES, value);
         cycles[i]++;
-        graph.ResumeRefNum(control, table);
+        graph.ResumeRefNum(3 + i, table);
       }
     });
   }
@@ -404,13 +396,12 @@ TEST_F(GraphTest, RunsWhileItIsChanged) {
     }
   });
 
-  JackClientControl* driver = controls[FREEWHEEL].get();
   for (int cycle = 0; cycle < CYCLES; cycle++) {
     std::fill_n(graph.GetBuffer(capture), FRAMES, cycle);
     graph.RunNextGraph();
-    graph.ResumeRefNum(controls[0].get(), table);  // the sound card's driver
-    graph.ResumeRefNum(driver, table);
-    ASSERT_EQ(graph.SuspendRefNum(driver, table, FOREVER), 0);
+    graph.ResumeRefNum(0, table);  // the sound card's driver
+    graph.ResumeRefNum(FREEWHEEL, table);
+    ASSERT_EQ(graph.SuspendRefNum(FREEWHEEL, table, FOREVER), 0);
     ASSERT_TRUE(graph.IsFinishedGraph());
   }
   done = true;

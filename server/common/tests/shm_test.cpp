@@ -12,7 +12,10 @@
 #include <thread>
 #include <vector>
 
-#include "common/tests/child.h"
+#include "support/process.h"
+
+using house::Gate;
+using house::Process;
 
 using testing::ElementsAre;
 
@@ -46,23 +49,23 @@ class ShmTest : public testing::Test {
 
 TEST_F(ShmTest, OneServerForEachUserAndName) {
   Gate registered, end;
-  Child server([&] {
+  Process server([&] {
     const int result = jack_register_server("default") * 16 + jack_register_server("default");
     registered.Open();
     end.Wait();
     return result;
   });
   registered.Wait();
-  EXPECT_EQ(Child([] { return jack_register_server("default"); }).Wait(), EEXIST);
-  EXPECT_EQ(Child([] { return jack_register_server("other"); }).Wait(), 0);
+  EXPECT_EQ(Process([] { return jack_register_server("default"); }).Wait(), EEXIST);
+  EXPECT_EQ(Process([] { return jack_register_server("other"); }).Wait(), 0);
   end.Open();
   EXPECT_EQ(server.Wait(), 0);
   // It ended without a word: its slot is free again.
-  EXPECT_EQ(Child([] { return jack_register_server("default"); }).Wait(), 0);
+  EXPECT_EQ(Process([] { return jack_register_server("default"); }).Wait(), 0);
 }
 
 TEST_F(ShmTest, HoldsEightServers) {
-  Child all([] {
+  Process all([] {
     for (int i = 0; i < 8; ++i) {
       if (jack_register_server(std::to_string(i).c_str()) != 0) {
         return 1;
@@ -74,31 +77,31 @@ TEST_F(ShmTest, HoldsEightServers) {
 }
 
 TEST_F(ShmTest, ClientWithoutServerFails) {
-  EXPECT_EQ(Child([] { return jack_initialize_shm_client(); }).Wait(), ENOENT);
+  EXPECT_EQ(Process([] { return jack_initialize_shm_client(); }).Wait(), ENOENT);
 }
 
 TEST_F(ShmTest, ServerReplacesForeignRegistryAndClientRefusesIt) {
   for (const size_t size : {size_t{10}, size_t{70712}}) {
     SetUp();
     std::ofstream(kRegistry) << std::string(size, 'x');
-    EXPECT_EQ(Child([] { return jack_initialize_shm_client() == -1; }).Wait(), 1);
+    EXPECT_EQ(Process([] { return jack_initialize_shm_client() == -1; }).Wait(), 1);
     // The refusal must not keep the lock.
-    EXPECT_EQ(Child([] { return jack_register_server("default"); }).Wait(), 0);
-    EXPECT_EQ(Child([] { return jack_initialize_shm_client(); }).Wait(), 0);
+    EXPECT_EQ(Process([] { return jack_register_server("default"); }).Wait(), 0);
+    EXPECT_EQ(Process([] { return jack_initialize_shm_client(); }).Wait(), 0);
     EXPECT_EQ(std::filesystem::file_size(kRegistry), 70712u);
   }
 }
 
 TEST_F(ShmTest, RecordsAreSharedAndStartWithZeros) {
   std::ofstream("/dev/shm/jack-0") << std::string(100000, 'x');
-  Child server([] {
+  Process server([] {
     jack_register_server("default");
     const std::unique_ptr<Record> record(new Record);
     if (record->GetShmIndex() != 0 || record->values[1999] != 0) {
       return 1;
     }
     record->values[1999] = 42;
-    const int seen = Child([] {
+    const int seen = Process([] {
                        jack_shm_info_t info;
                        info.index = 0;
                        if (jack_initialize_shm_client() != 0 || jack_attach_shm_read(&info) != 0) {
@@ -113,7 +116,7 @@ TEST_F(ShmTest, RecordsAreSharedAndStartWithZeros) {
 }
 
 TEST_F(ShmTest, EntriesAreFreedThoughClientsRemovedTheNames) {
-  Child server([] {
+  Process server([] {
     jack_register_server("default");
     const std::unique_ptr<Record> first(new Record);
     for (int i = 0; i < 600; ++i) {
@@ -126,7 +129,7 @@ TEST_F(ShmTest, EntriesAreFreedThoughClientsRemovedTheNames) {
 }
 
 TEST_F(ShmTest, RefusesWhatIsNoSegment) {
-  Child client([] {
+  Process client([] {
     jack_register_server("default");
     std::vector<jack_shm_info_t> segments(257);
     for (int i = 0; i < 256; ++i) {
@@ -158,7 +161,7 @@ TEST_F(ShmTest, RefusesWhatIsNoSegment) {
 
 TEST_F(ShmTest, NextServerRemovesWhatAKilledOneLeft) {
   Gate ready;
-  Child killed([&] {
+  Process killed([&] {
     jack_register_server("default");
     new Record;
     new Record;
@@ -167,20 +170,20 @@ TEST_F(ShmTest, NextServerRemovesWhatAKilledOneLeft) {
     return 0;
   });
   ready.Wait();
-  killed.Kill();
+  killed.End(SIGKILL);
   EXPECT_EQ(Files().size(), 3u);
-  EXPECT_EQ(Child([] { return jack_register_server("default"); }).Wait(), 0);
+  EXPECT_EQ(Process([] { return jack_register_server("default"); }).Wait(), 0);
   EXPECT_THAT(Files(), ElementsAre("jack-shm-registry"));
 }
 
 // A process is killed while it holds the machine's lock, and another one is hit by signals while it
 // waits for that lock.
 TEST_F(ShmTest, LockSurvivesSignalsAndDeath) {
-  Child([] { return jack_register_server("default"); }).Wait();
+  Process([] { return jack_register_server("default"); }).Wait();
   const int id = semget(0x282929, 0, 0);
   ASSERT_GE(id, 0);
   Gate locked;
-  Child holder([&] {
+  Process holder([&] {
     sembuf lock = {.sem_num = 0, .sem_op = -1, .sem_flg = SEM_UNDO};
     semop(id, &lock, 1);
     locked.Open();
@@ -199,7 +202,7 @@ TEST_F(ShmTest, LockSurvivesSignalsAndDeath) {
     }
     pthread_kill(waiter.native_handle(), SIGUSR1);
   }
-  holder.Kill();
+  holder.End(SIGKILL);
   waiter.join();
   EXPECT_EQ(result, 0);
 }

@@ -6,7 +6,10 @@
 #include <thread>
 
 #include "common/files.h"
-#include "common/tests/child.h"
+#include "support/process.h"
+
+using house::Gate;
+using house::Process;
 
 namespace {
 
@@ -52,7 +55,7 @@ TEST(SocketsTest, LateAnswerKeepsThePresetAndLostPeerFails) {
 
 TEST(SocketsTest, ReplacesADeadServersSocketOnly) {
   Gate bound;
-  Child dying([&] {
+  Process dying([&] {
     JackServerSocket server;
     server.Bind(SERVER_DIR, 0);
     bound.Open();
@@ -62,7 +65,7 @@ TEST(SocketsTest, ReplacesADeadServersSocketOnly) {
   bound.Wait();
   JackServerSocket server;
   EXPECT_EQ(server.Bind(SERVER_DIR, 0), -1);
-  dying.Kill();
+  dying.End(SIGKILL);
   EXPECT_TRUE(std::filesystem::exists("/dev/shm/jack_0"));
   EXPECT_EQ(server.Bind(SERVER_DIR, 0), 0);
 }

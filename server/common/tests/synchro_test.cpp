@@ -7,7 +7,9 @@
 #include <fstream>
 #include <thread>
 
-#include "common/tests/child.h"
+#include "support/process.h"
+
+using house::Process;
 
 namespace {
 
@@ -17,7 +19,7 @@ TEST(FifoTest, WakesAnotherProcess) {
   JackFifo fifo, answer;
   ASSERT_TRUE(fifo.Allocate("there", 0));
   ASSERT_TRUE(answer.Allocate("back", 0));
-  Child other([] {
+  Process other([] {
     JackFifo wait, reply;
     return wait.Connect("there") && reply.Connect("back") && wait.TimedWait(kLong) && reply.Signal()
                ? 0

@@ -6,7 +6,9 @@
 #include <functional>
 
 #include "common/memory_lock.h"
-#include "common/tests/child.h"
+#include "support/process.h"
+
+using house::Gate;
 
 namespace {
 

@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/mman.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdint>
@@ -25,14 +28,14 @@ struct TransportTest : testing::Test {
   jack_transport_state_t Cycle() {
     now += 21333;
     transport.CycleBegin(RATE, now);
-    transport.CycleEnd(table, RATE, FRAMES);
+    transport.CycleEnd(table, active, RATE, FRAMES);
     transport.ReadCurrentPos(&pos);
     return transport.GetState();
   }
   FakeClient& AddClient(int refnum) {
     clients.push_back(std::make_unique<FakeClient>(refnum));
     table[refnum] = clients.back().get();
-    clients.back()->control.fActive = true;
+    active |= uint64_t{1} << refnum;
     return *clients.back();
   }
   void Roll() {
@@ -48,6 +51,7 @@ struct TransportTest : testing::Test {
 
   JackTransportEngine transport;
   JackClientInterface* table[CLIENT_NUM] = {};
+  uint64_t active = 0;
   std::vector<std::unique_ptr<FakeClient>> clients;
   jack_position_t pos = {};
   jack_time_t now = 1000000;
@@ -55,12 +59,13 @@ struct TransportTest : testing::Test {
 
 TEST_F(TransportTest, StartWaitsForClientsThatAreNotReady) {
   FakeClient& client = AddClient(3);
-  FakeClient& sleeper = AddClient(4);
-  sleeper.control.fActive = false;
+  AddClient(4);
+  active = 1 << 3;
   transport.SetCommand(TransportCommandStart);
   EXPECT_EQ(Cycle(), JackTransportStarting);
   EXPECT_EQ(client.control.fTransportState, JackTransportStarting);
-  AddClient(5).control.fActive = false;  // comes meanwhile, owes nothing
+  AddClient(5);  // comes meanwhile, owes nothing
+  active = 1 << 3;
   EXPECT_EQ(Cycle(), JackTransportStarting);
   client.control.fTransportState = JackTransportRolling;
   EXPECT_EQ(Cycle(), JackTransportRolling);
@@ -232,6 +237,54 @@ TEST_F(TransportTest, PositionsAreNeverMixed) {
   Cycle();
   Cycle();
   EXPECT_EQ(pos.frame, 42);
+}
+
+/// A record of two pages, so that reading the second one can hold its writer up.
+struct Pages {
+  uint64_t words[1024];
+  /// The value of all words, or -1 when they differ.
+  int Value() const {
+    return std::count(words, std::end(words), words[0]) == 1024 ? int(words[0]) : -1;
+  }
+};
+Pages* held_up;
+std::atomic<bool> holds, go_on;
+
+TEST(AtomicArrayStateTest, WriterThatIsHeldUpMixesNothing) {
+  held_up = static_cast<Pages*>(
+      mmap(nullptr, sizeof(Pages), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  struct sigaction wait = {}, before;
+  wait.sa_handler = [](int) {
+    holds = true;
+    while (!go_on) {
+    }
+    mprotect(held_up, sizeof(Pages), PROT_READ | PROT_WRITE);
+  };
+  sigaction(SIGSEGV, &wait, &before);
+
+  const auto state = std::make_unique<JackAtomicArrayState<Pages>>();
+  const auto read = [&state] {
+    Pages pages;
+    return state->Read(&pages) ? pages.Value() : 0;
+  };
+  for (int others = 1; others <= 76; others += 15) {
+    std::fill(held_up->words, std::end(held_up->words), 1000);
+    mprotect(held_up->words + 512, sizeof(Pages) / 2, PROT_NONE);
+    holds = go_on = false;
+    std::thread writer([&state] { state->Write(*held_up); });
+    while (!holds) std::this_thread::yield();
+    for (int i = 1; i <= others; i++) {
+      Pages pages;
+      std::fill(pages.words, std::end(pages.words), i);
+      EXPECT_TRUE(state->Write(pages));
+      EXPECT_EQ(read(), i);
+    }
+    go_on = true;
+    writer.join();
+    EXPECT_EQ(read(), 1000) << "after " << others;
+  }
+  sigaction(SIGSEGV, &before, nullptr);
+  munmap(held_up, sizeof(Pages));
 }
 
 TEST(FrameTimerTest, CountsFramesBetweenWakeUps) {

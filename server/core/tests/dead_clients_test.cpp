@@ -12,20 +12,31 @@ namespace {
 // A period that waited for a dead client would outlast the test.
 constexpr int MINUTE = 60'000;
 
-/// A process whose client plays ones. It stops in the middle of a period when it is told to.
+/// A process whose client plays ones, or other numbers in periods of a length that it hasn't been
+/// told. It stops in the middle of a period when it is told to.
 class Victim {
  public:
   explicit Victim(const std::string& name)
       : process_([this, name] {
           signal(SIGUSR1, [](int) { hang_ = true; });
-          Player player(name.c_str(), [this](auto, float* out, jack_nframes_t frames) {
-            std::fill_n(out, frames, 1.0f);
+          std::atomic<jack_nframes_t> told = 0;
+          Player player(name.c_str(), [&, this](auto, float* out, jack_nframes_t frames) {
+            std::fill_n(out, frames, frames == told ? 1.0f : 2.0f);
             while (hang_) {
               [[maybe_unused]] const ssize_t told = write(pipe_[1], "", 1);
               pause();
             }
             return 0;
           });
+          told = jack_get_buffer_size(player);
+          jack_set_buffer_size_callback(
+              player,
+              [](jack_nframes_t frames, void* told) {
+                usleep(50'000);  // as long as some periods
+                *static_cast<std::atomic<jack_nframes_t>*>(told) = frames;
+                return 0;
+              },
+              &told);
           player.Activate();
           for (;;) pause();
         }) {}
@@ -110,12 +121,26 @@ TEST(DeadClients, MayLeaveAChild) {
   kill(*child, SIGKILL);
 }
 
+// The speakers' driver and the graph's end both wait for it.
+TEST(DeadClients, HangingOneCostsASingleTimeOut) {
+  TestServer server(256, 2000);
+  Victim victim("victim");
+  Player survivor("survivor");
+  ASSERT_TRUE(survivor.Activate());
+  ASSERT_TRUE(WaitFor([&] { return survivor.Connect("victim:out", "alsa_pcm:playback_1"); }));
+  ASSERT_TRUE(survivor.PlaysOn());
+  const jack_nframes_t before = jack_last_frame_time(survivor);
+  victim.Hang();
+  EXPECT_TRUE(survivor.PlaysOn(10));
+  EXPECT_LT(jack_last_frame_time(survivor) - before, 3.5 * 48000);
+}
+
 TEST(DeadClients, MayOnlyHaveBeenStopped) {
   TestServer server(256, MINUTE);
   Victim victim("victim");
-  std::atomic<int> heard = 0, silent = 0;
+  std::atomic<int> heard = 0, silent = 0, wrong = 0;
   Player survivor("survivor", [&](const float* in, auto, auto) {
-    (in[0] == 1 ? heard : silent)++;
+    (in[0] == 1 ? heard : in[0] == 0 ? silent : wrong)++;
     return 0;
   });
   ASSERT_TRUE(survivor.Activate());
@@ -123,13 +148,23 @@ TEST(DeadClients, MayOnlyHaveBeenStopped) {
   const auto grows = [](const std::atomic<int>& count) {
     return WaitFor([&count, from = count.load()] { return count - from >= 20; });
   };
-  for (int round = 0; round < 2; round++) {
+  const std::function<void()> meanwhile[] = {
+      [] {},
+      [&] { EXPECT_EQ(jack_set_buffer_size(survivor, 512), 0); },
+      [&] { EXPECT_EQ(jack_set_freewheel(survivor, 1), 0); },
+      [&] { EXPECT_EQ(jack_set_freewheel(survivor, 0), 0); },
+      [] { Player visitor("visitor"); },
+  };
+  for (const auto& change : meanwhile) {
     EXPECT_TRUE(grows(heard));
     victim.Signal(SIGSTOP);
+    EXPECT_TRUE(grows(silent));
+    change();
     EXPECT_TRUE(grows(silent));
     victim.Signal(SIGCONT);
   }
   EXPECT_TRUE(grows(heard));
+  EXPECT_EQ(wrong, 0);
 }
 
 }  // namespace

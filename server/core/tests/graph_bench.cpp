@@ -3,11 +3,8 @@
 #include <fcntl.h>
 #include <jack/jack.h>
 #include <poll.h>
-#include <signal.h>
 #include <sys/mman.h>
-#include <sys/prctl.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <array>
@@ -15,10 +12,13 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <functional>
+#include <deque>
 #include <string>
 #include <thread>
-#include <vector>
+
+#include "support/process.h"
+
+using house::Process;
 
 namespace {
 
@@ -33,34 +33,6 @@ struct Shared {
 };
 Shared* shared;
 int end[2];  // a pipe whose closing ends the clients
-
-class Processes {
- public:
-  ~Processes() {
-    for (const pid_t pid : pids_) {
-      kill(pid, SIGKILL);
-    }
-    Wait();
-  }
-  void Wait() {
-    for (const pid_t pid : pids_) {
-      waitpid(pid, nullptr, 0);
-    }
-    pids_.clear();
-  }
-  void Start(const std::function<void()>& body) {
-    const pid_t pid = fork();
-    if (pid == 0) {
-      prctl(PR_SET_PDEATHSIG, SIGKILL);
-      body();
-      _exit(1);
-    }
-    pids_.push_back(pid);
-  }
-
- private:
-  std::vector<pid_t> pids_;
-};
 
 double MicrosecondsPerHop() {
   std::this_thread::sleep_for(DURATION / 4);
@@ -81,9 +53,9 @@ double BareRing() {
     }
     unlink(NAME);
   }
-  Processes ring;
+  std::deque<Process> ring;
   for (int i = 0; i < HOPS; i++) {
-    ring.Start([&, i] {
+    ring.emplace_back([&, i] {
       pollfd in = {.fd = fifos[i], .events = POLLIN, .revents = 0};
       char byte;
       while (poll(&in, 1, -1) == 1 && read(in.fd, &byte, 1) == 1) {
@@ -137,9 +109,9 @@ double Graph() {
   if (pipe(end) < 0) {
     exit(1);
   }
-  Processes clients;
+  std::deque<Process> clients;
   for (int i = 0; i < CLIENTS; i++) {
-    clients.Start([i] { RunClient(i); });
+    clients.emplace_back([i] { RunClient(i); });
     for (int wait = 0; shared->ready <= i; wait++) {
       if (wait == 10'000) {
         fprintf(stderr, "The clients do not start.\n");
@@ -150,7 +122,9 @@ double Graph() {
   }
   const double hop = MicrosecondsPerHop();
   close(end[1]);
-  clients.Wait();
+  for (Process& client : clients) {
+    client.Wait();
+  }
   return hop;
 }
 

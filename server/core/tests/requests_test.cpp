@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
+#include <deque>
 #include <filesystem>
 #include <random>
 #include <thread>
@@ -9,9 +10,12 @@
 #include "common/control.h"
 #include "common/files.h"
 #include "common/sockets.h"
-#include "common/tests/child.h"
 #include "core/notify_channel.h"
 #include "core/server_start.h"
+#include "support/process.h"
+
+using house::Gate;
+using house::Process;
 
 namespace {
 
@@ -29,16 +33,25 @@ class RawClient {
       listener_.Shutdown();
       return;
     }
-    jack_shm_info_t info;
-    info.index = static_cast<int16_t>(opened.fSharedClient);
     EXPECT_EQ(jack_initialize_shm_client(), 0);
-    EXPECT_EQ(jack_attach_shm_read(&info), 0);
-    refnum = static_cast<const JackClientControl*>(jack_shm_addr(&info))->fRefNum;
-    jack_release_shm(&info);
+    record_.index = static_cast<int16_t>(opened.fSharedClient);
+    engine_.index = static_cast<int16_t>(opened.fSharedEngine);
+    EXPECT_EQ(jack_attach_shm(&record_) + jack_attach_shm(&engine_), 0);
+    refnum = static_cast<const JackClientControl*>(jack_shm_addr(&record_))->fRefNum;
   }
   ~RawClient() {
     requests.Close();  // the server then closes the other connection
     thread_.join();
+    jack_release_shm(&record_);
+    jack_release_shm(&engine_);
+  }
+
+  /// Fills its own record, to the end of the page, and what the server tells about itself.
+  void WriteNonsense() {
+    memset(jack_shm_addr(&record_), 0x7f, 4096);
+    auto* engine = static_cast<JackEngineControl*>(jack_shm_addr(&engine_));
+    memset(static_cast<void*>(static_cast<JackEngineSettings*>(engine)), 0x7f,
+           sizeof(JackEngineSettings));
   }
 
   template <typename Request, typename Result>
@@ -54,10 +67,10 @@ class RawClient {
   }
 
   /// The new port's index, or NO_PORT.
-  jack_port_id_t RegisterPort(const std::string& port, int as_refnum) {
+  jack_port_id_t RegisterPort(const std::string& port, int as_refnum,
+                              unsigned flags = JackPortIsOutput) {
     JackPortRegisterResult result;
-    Ask(JackPortRegisterRequest(as_refnum, (name_ + ":" + port).c_str(), "audio", JackPortIsOutput,
-                                0),
+    Ask(JackPortRegisterRequest(as_refnum, (name_ + ":" + port).c_str(), "audio", flags, 0),
         &result);
     return result.fPortIndex;
   }
@@ -84,6 +97,7 @@ class RawClient {
   }
 
   const std::string name_;
+  jack_shm_info_t record_, engine_;
   JackServerSocket listener_;
   std::thread thread_;
 };
@@ -116,7 +130,7 @@ class RequestsTest : public testing::Test {
   }
 
   Gate started_, end_;
-  Child server_{[this] { return Serve(); }};
+  Process server_{[this] { return Serve(); }};
 };
 
 TEST_F(RequestsTest, ClientCanOnlyHarmItself) {
@@ -162,6 +176,22 @@ TEST_F(RequestsTest, ClientCanOnlyHarmItself) {
   EXPECT_EQ(good.Ask(JackPortUnRegisterRequest(good.refnum, port)), 0);
 }
 
+TEST_F(RequestsTest, NobodyBelievesWhatAClientWritesIntoSharedRecords) {
+  RawClient good("good"), liar("liar"), hanging("hanging");
+  const jack_port_id_t out = liar.RegisterPort("out", liar.refnum);
+  ASSERT_EQ(good.Ask(JackActivateRequest(good.refnum)), 0);
+  ASSERT_EQ(hanging.Ask(JackActivateRequest(hanging.refnum)), 0);
+  liar.WriteNonsense();
+  hanging.WriteNonsense();
+  // It isn't in the graph: the others would wait for it.
+  EXPECT_EQ(good.Ask(JackPortConnectRequest(good.refnum, out,
+                                            good.RegisterPort("in", good.refnum, JackPortIsInput))),
+            -1);
+  // A cycle without the hanging client.
+  EXPECT_EQ(liar.Ask(JackActivateRequest(liar.refnum)), 0);
+  EXPECT_EQ(good.Ask(JackSetFreeWheelRequest(1)), 0);
+}
+
 TEST_F(RequestsTest, NothingIsDoneBeforeOpen) {
   JackClientSocket stranger;
   ASSERT_EQ(stranger.Connect(SERVER_DIR, 0), 0);
@@ -205,6 +235,21 @@ TEST_F(RequestsTest, FloodsEndTheFlooderOnly) {
   }
   EXPECT_TRUE(other.IsServed());
   EXPECT_TRUE(RawClient("newcomer").IsServed());
+}
+
+// A program that is about to open its client looks like them.
+TEST_F(RequestsTest, TheOldestIdleConnectionMakesRoom) {
+  std::deque<JackClientSocket> idle(220);
+  JackClientSocket innocent;
+  for (int i = 0; i < 220; ++i) {
+    ASSERT_EQ(idle[i].Connect(SERVER_DIR, 0), 0);
+    if (i == 200) {
+      ASSERT_EQ(innocent.Connect(SERVER_DIR, 0), 0);
+    }
+  }
+  JackResult result;
+  EXPECT_EQ(JackActivateRequest(-1).Write(&innocent), 0);
+  EXPECT_EQ(result.Read(&innocent), 0);
 }
 
 TEST_F(RequestsTest, SurvivesNoise) {

@@ -7,8 +7,10 @@
 #include <atomic>
 #include <functional>
 
-#include "common/tests/wait_for.h"
 #include "core/server_start.h"
+#include "support/wait_for.h"
+
+using house::WaitFor;
 
 extern "C" {
 jack_client_t* my_jack_internal_client_new(const char* name);

@@ -51,7 +51,7 @@ class AlsaDriver : public DeviceDriver {
       return -1;
     }
     // Without synchronous mode the card gets what the clients made one period before.
-    fPlaybackLatency = fEngineControl->fSyncMode ? 0 : frames;
+    fPlaybackLatency = fSettings.fSyncMode ? 0 : frames;
     return 0;
   }
 
@@ -85,12 +85,12 @@ class AlsaDriver : public DeviceDriver {
         jack_error("The sound card %s takes no periods of %u frames (%s)", fCaptureDriverName,
                    frames, snd_strerror(error));
         for (CardStream* changed : fStreams) {
-          changed->SetPeriod(fEngineControl->fBufferSize);
+          changed->SetPeriod(fSettings.fBufferSize);
         }
         return -1;
       }
     }
-    SetPeriod(frames, fEngineControl->fSampleRate);
+    SetPeriod(frames, fSettings.fSampleRate);
     fPlaybackLatency = fPlaybackLatency > 0 ? frames : 0;
     UpdateLatencies();
     return 0;
@@ -104,8 +104,7 @@ class AlsaDriver : public DeviceDriver {
       fRuns = StartCard() == 0 && ReadCard() == 0;
       // A card that hangs costs time with each try.
       fPause = fRuns ? 1 : std::min(2 * fPause, 64);
-      fPeriodsToRetry =
-          static_cast<int>(fPause * fEngineControl->fSampleRate / fEngineControl->fBufferSize);
+      fPeriodsToRetry = static_cast<int>(fPause * fSettings.fSampleRate / fSettings.fBufferSize);
     }
     if (!fRuns) {
       fLost |= !fClock.Wait();
@@ -167,8 +166,7 @@ class AlsaDriver : public DeviceDriver {
   }
 
   void Silence(int channel) {
-    std::fill_n(GetInputBuffer(channel), static_cast<jack_nframes_t>(fEngineControl->fBufferSize),
-                0.0f);
+    std::fill_n(GetInputBuffer(channel), static_cast<jack_nframes_t>(fSettings.fBufferSize), 0.0f);
   }
 
   /// The card lost sound. The next Read tries to start it again.
@@ -176,7 +174,7 @@ class AlsaDriver : public DeviceDriver {
     fRuns = false;
     fLost = true;
     fPeriodsToRetry = 0;
-    fClock.Start(fEngineControl->fBufferSize, fEngineControl->fSampleRate);
+    fClock.Start(fSettings.fBufferSize, fSettings.fSampleRate);
   }
 
   CardStream fCapture{SND_PCM_STREAM_CAPTURE}, fPlayback{SND_PCM_STREAM_PLAYBACK};

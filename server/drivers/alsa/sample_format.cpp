@@ -8,6 +8,10 @@ namespace {
 
 constexpr float kFullScale = 2147483648.0f;
 
+float Clip(float sample, float lowest, float highest) {
+  return sample == sample ? std::clamp(sample, lowest, highest) : 0.0f;
+}
+
 /// Integers of so many bits, in the lower bytes of so many. They pass through 32 bits.
 template <int BITS, size_t BYTES>
 struct Integer {
@@ -18,8 +22,7 @@ struct Integer {
 
   static void Encode(const float* from, char* to, size_t stride, size_t frames) {
     for (size_t i = 0; i < frames; i++) {
-      const float sample = from[i] == from[i] ? from[i] * kFullScale : 0.0f;
-      int32_t value = static_cast<int32_t>(std::clamp(sample, -kFullScale, kTop));
+      int32_t value = static_cast<int32_t>(Clip(from[i] * kFullScale, -kFullScale, kTop));
       if constexpr (kUnused > 0) {
         value = (value + (1 << (kUnused - 1))) >> kUnused;
       }
@@ -39,7 +42,8 @@ struct Integer {
 struct Float {
   static void Encode(const float* from, char* to, size_t stride, size_t frames) {
     for (size_t i = 0; i < frames; i++) {
-      memcpy(to + i * stride, from + i, sizeof *from);
+      const float value = Clip(from[i], -1, 1);
+      memcpy(to + i * stride, &value, sizeof value);
     }
   }
   static void Decode(const char* from, size_t stride, float* to, size_t frames) {

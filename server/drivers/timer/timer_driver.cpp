@@ -17,14 +17,14 @@ class TimerDriver : public DeviceDriver {
   int Start() override {
     fPlayed.assign(fLoop ? std::min(fCaptureChannels, fPlaybackChannels) : 0, {});
     for (auto& channel : fPlayed) {
-      channel.resize(fEngineControl->fBufferSize);
+      channel.resize(fSettings.fBufferSize);
     }
-    fClock.Start(fEngineControl->fBufferSize, fEngineControl->fSampleRate);
+    fClock.Start(fSettings.fBufferSize, fSettings.fSampleRate);
     return 0;
   }
 
   int SetBufferSize(jack_nframes_t frames) override {
-    SetPeriod(frames, fEngineControl->fSampleRate);
+    SetPeriod(frames, fSettings.fSampleRate);
     UpdateLatencies();
     return 0;
   }
@@ -40,7 +40,7 @@ class TimerDriver : public DeviceDriver {
       if (i < static_cast<int>(fPlayed.size())) {
         std::copy(fPlayed[i].begin(), fPlayed[i].end(), buffer);
       } else {
-        std::fill_n(buffer, static_cast<jack_nframes_t>(fEngineControl->fBufferSize), 0.0f);
+        std::fill_n(buffer, static_cast<jack_nframes_t>(fSettings.fBufferSize), 0.0f);
       }
     }
     return 0;

@@ -13,7 +13,9 @@
 #include <string>
 #include <vector>
 
-#include "common/tests/wait_for.h"
+#include "support/wait_for.h"
+
+using house::WaitFor;
 
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <cstring>
@@ -107,13 +108,28 @@ class AlsaDriverTest : public testing::Test {
   }
   static void Set(const char* name, const std::string& value) { setenv(name, value.c_str(), 1); }
 
-  /// What the card has played, once the server has closed it.
-  void CheckPlayed(const std::string& format = "S32_LE", int clients = 2) {
+  /// Waits until the card has played some periods without a gap, and finds no fault in all that it
+  /// has played.
+  bool PlaysWell(const std::string& format = "S32_LE", int clients = 2) {
+    int faults = 0;
+    return WaitFor([&] {
+             Count channels[2];
+             ListenToCard(format, channels);
+             faults = channels[0].Faults() + channels[1].Faults();
+             return faults > 0 ||
+                    std::all_of(channels, channels + clients, [](const Count& channel) {
+                      return channel.Longest() >= 9 * FRAMES;
+                    });
+           }) &&
+           faults == 0;
+  }
+  void ListenToCard(const std::string& format, Count (&channels)[2]) {
     std::ifstream file(scratch_.path("out.wav"), std::ios::binary);
     const std::string text(std::istreambuf_iterator<char>(file), {});
-    ASSERT_GT(text.size(), 44u);
+    if (text.size() <= 44) {
+      return;
+    }
     const size_t bytes = text[34] / 8;
-    Count channels[2];
     for (size_t at = 44, i = 0; at + bytes <= text.size(); at += bytes, i++) {
       int32_t value = 0;
       memcpy(reinterpret_cast<char*>(&value) + 4 - bytes, &text[at], bytes);
@@ -126,10 +142,6 @@ class AlsaDriverTest : public testing::Test {
       }
       ASSERT_EQ(value % 65536, 0);
       channels[i % 2].Hear(value / 65536 * (i % 2 ? -1 : 1));
-    }
-    for (int i = 0; i < clients; i++) {
-      EXPECT_EQ(channels[i].Faults(), 0);
-      EXPECT_GE(channels[i].Longest(), 9 * FRAMES);
     }
   }
 
@@ -146,9 +158,9 @@ TEST_F(AlsaDriverTest, PlaysAndRecordsEverySample) {
       Channel left(1, 1), right(2, -1);
       EXPECT_TRUE(left.HearsOn() && right.HearsOn());
       EXPECT_EQ(left.heard.Faults() + right.heard.Faults(), 0);
+      EXPECT_TRUE(PlaysWell(format));
     }
     EXPECT_EQ(server.End(SIGTERM), 0);
-    CheckPlayed(format);
   }
   unsetenv("SOUNDCARD_FORMAT");
 }
@@ -161,9 +173,9 @@ TEST_F(AlsaDriverTest, GoesOnAfterLosses) {
     EXPECT_TRUE(WaitFor([&] { return left.xruns >= 3; }));
     EXPECT_TRUE(left.HearsOn() && right.HearsOn());
     EXPECT_EQ(left.heard.Faults() + right.heard.Faults(), 0);
+    EXPECT_TRUE(PlaysWell());
   }
   EXPECT_EQ(server.End(SIGTERM), 0);
-  CheckPlayed();
 }
 
 TEST_F(AlsaDriverTest, KeepsTimeWithoutItsCard) {
@@ -231,9 +243,9 @@ TEST_F(AlsaDriverTest, ChangesItsPeriod) {
       EXPECT_EQ(latency("alsa_pcm:capture_2"), 2048u);
       EXPECT_EQ(latency("alsa_pcm:playback_2"), sync ? 2048u : 4096u);
       EXPECT_TRUE(client.HearsOn());
+      EXPECT_TRUE(PlaysWell("S32_LE", 1));
     }
     EXPECT_EQ(server.End(SIGTERM), 0);
-    CheckPlayed("S32_LE", 1);
   }
 }
 

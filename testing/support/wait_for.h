@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+namespace house {
+
 /// Waits for something that happens in another thread or process; false when it didn't within a
 /// time that only a fault takes.
 template <class Condition>
@@ -14,3 +16,5 @@ bool WaitFor(Condition condition) {
   }
   return false;
 }
+
+}  // namespace house
