@@ -2,11 +2,16 @@
 
 #include <memory>
 #include <string>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
 #include "audioio/audioio.h"
 #include "base/hxu_utils.h"
+
+/// Makes the audio object that the arguments of an option describe, such as "reverse,take.wav";
+/// none when there is no such kind. Objects that stand in front of others are handed one.
+using AUDIO_OBJECT_FACTORY = std::unique_ptr<AUDIO_IO> (*)(const std::string& arguments);
 
 /// What most classes of audio objects have in common. Derive from it instead of from Base:
 ///
@@ -20,10 +25,10 @@ class AUDIO_OBJECT : public Base {
  public:
   using Base::Base;
 
-  Base* new_instance() const override { return new Class(); }
+  Base* new_instance() const override { return make().release(); }
 
   Base* clone() const override {
-    auto copy = std::make_unique<Class>();
+    std::unique_ptr<Class> copy = make();
     const int count = hxu_count_arguments(this->parameter_names());
     for (int n = 1; n <= count; ++n) copy->set_parameter(n, this->get_parameter(n));
     return copy.release();
@@ -54,5 +59,12 @@ class AUDIO_OBJECT : public Base {
   }
 
  private:
+  std::unique_ptr<Class> make() const {
+    if constexpr (std::is_default_constructible_v<Class>)
+      return std::make_unique<Class>();
+    else
+      return std::make_unique<Class>(this->factory());
+  }
+
   std::vector<std::string> texts_;
 };

@@ -12,10 +12,7 @@
 namespace {
 
 constexpr char kUnit[] = "audioio-alsa";
-
-void Log(int level, const STRING_BUILDER& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
-}
+constexpr MODULE_LOG Log(kUnit);
 
 void Print(const STRING_BUILDER& text) { std::fprintf(stderr, "%s\n", text.text().c_str()); }
 
@@ -66,7 +63,7 @@ std::string AUDIO_IO_ALSA_PCM::pcm_name() const {
 }
 
 void AUDIO_IO_ALSA_PCM::open() {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "open");
+  Log(VMR_LOGGER::SYSTEM, "open");
   if (io_mode() == io_readwrite)
     Check(-1, "Simultaneous input/output not supported.", SETUP_ERROR::io_mode);
   const bool reads = io_mode() == io_read;
@@ -112,12 +109,12 @@ int AUDIO_IO_ALSA_PCM::pcm_format() const {
 }
 
 void AUDIO_IO_ALSA_PCM::set_hardware_parameters(_snd_pcm* pcm) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "set_audio_format_params");
+  Log(VMR_LOGGER::SYSTEM, "set_audio_format_params");
   const auto format = static_cast<snd_pcm_format_t>(pcm_format());
   Check(format == SND_PCM_FORMAT_UNKNOWN ? -1 : 0,
         "Error when setting audio format not supported (1)", SETUP_ERROR::sample_format);
 
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "fill_and_set_hw_params");
+  Log(VMR_LOGGER::SYSTEM, "fill_and_set_hw_params");
   snd_pcm_hw_params_t* params;
   snd_pcm_hw_params_alloca(&params);
   const auto check = [](int result, const char* step) {
@@ -125,8 +122,7 @@ void AUDIO_IO_ALSA_PCM::set_hardware_parameters(_snd_pcm* pcm) {
   };
   check(snd_pcm_hw_params_any(pcm, params), "Error when setting up hwparams/any: ");
   const bool interleaved = interleaved_channels();
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "Using " << (interleaved ? "inter" : "noninter")
-                                            << "leaved stream format.");
+  Log(VMR_LOGGER::OBJECTS, "Using ", interleaved ? "inter" : "noninter", "leaved stream format.");
   check(snd_pcm_hw_params_set_access(
             pcm, params,
             interleaved ? SND_PCM_ACCESS_RW_INTERLEAVED : SND_PCM_ACCESS_RW_NONINTERLEAVED),
@@ -142,8 +138,8 @@ void AUDIO_IO_ALSA_PCM::set_hardware_parameters(_snd_pcm* pcm) {
         "Sample rate " + hxu_number_to_string(asked_rate) + " is out of range!",
         SETUP_ERROR::sample_rate);
   if (rate != static_cast<unsigned>(asked_rate))
-    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Warning! The device runs at " << rate
-                                           << "Hz instead of " << asked_rate << "Hz.");
+    Log(VMR_LOGGER::INFO, "Warning! The device runs at ", rate, "Hz instead of ", asked_rate,
+        "Hz.");
   channel_pointers_.resize(channels());
 
   snd_pcm_uframes_t period = buffersize();
@@ -161,18 +157,15 @@ void AUDIO_IO_ALSA_PCM::set_hardware_parameters(_snd_pcm* pcm) {
   snd_pcm_hw_params_get_buffer_time(params, &buffer_time, nullptr);
   snd_pcm_hw_params_get_period_size(params, &period, nullptr);
   snd_pcm_hw_params_get_buffer_size(params, &granted_buffer_);
-  Log(VMR_LOGGER::SYSTEM,
-      STRING_BUILDER() << "period time set to " << period_time << " usecs. period size set to "
-                       << period << " frames. buffer time set to " << buffer_time
-                       << " usecs. buffer size set to " << granted_buffer_
-                       << " frames. total latency is " << latency() << " frames.");
+  Log(VMR_LOGGER::SYSTEM, "period time set to ", period_time, " usecs. period size set to ", period,
+      " frames. buffer time set to ", buffer_time, " usecs. buffer size set to ", granted_buffer_,
+      " frames. total latency is ", latency(), " frames.");
   if (period != static_cast<snd_pcm_uframes_t>(buffersize()))
-    Log(VMR_LOGGER::INFO, STRING_BUILDER()
-                              << "Warning! Period-size differs from current client buffersize.");
+    Log(VMR_LOGGER::INFO, "Warning! Period-size differs from current client buffersize.");
 }
 
 void AUDIO_IO_ALSA_PCM::set_software_parameters(_snd_pcm* pcm) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "fill_and_set_sw_params");
+  Log(VMR_LOGGER::SYSTEM, "fill_and_set_sw_params");
   snd_pcm_sw_params_t* params;
   snd_pcm_sw_params_alloca(&params);
   snd_pcm_sw_params_current(pcm, params);
@@ -185,7 +178,7 @@ void AUDIO_IO_ALSA_PCM::set_software_parameters(_snd_pcm* pcm) {
 }
 
 void AUDIO_IO_ALSA_PCM::close() {
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "close - " << label() << ".");
+  Log(VMR_LOGGER::OBJECTS, "close - ", label(), ".");
   if (is_prepared() || is_running()) stop();
   pcm_.reset();
   AUDIO_IO_DEVICE::close();
@@ -205,18 +198,16 @@ int AUDIO_IO_ALSA_PCM::delay() const {
 
 void AUDIO_IO_ALSA_PCM::prepare() {
   if (!is_open()) return;
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "prepare - " << label() << ".");
+  Log(VMR_LOGGER::OBJECTS, "prepare - ", label(), ".");
   restart_pending_ = false;
   const int result = snd_pcm_prepare(pcm_.get());
-  if (result < 0)
-    Log(VMR_LOGGER::INFO, STRING_BUILDER()
-                              << "Error when preparing stream: " << snd_strerror(result));
+  if (result < 0) Log(VMR_LOGGER::INFO, "Error when preparing stream: ", snd_strerror(result));
   AUDIO_IO_DEVICE::prepare();
 }
 
 void AUDIO_IO_ALSA_PCM::start() {
   if (!is_open()) return;
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "start - " << label() << ".");
+  Log(VMR_LOGGER::OBJECTS, "start - ", label(), ".");
   snd_pcm_start(pcm_.get());
   AUDIO_IO_DEVICE::start();
 }
@@ -224,7 +215,7 @@ void AUDIO_IO_ALSA_PCM::start() {
 void AUDIO_IO_ALSA_PCM::stop() {
   if (is_open()) {
     snd_pcm_drop(pcm_.get());
-    Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "stop - " << label() << ".");
+    Log(VMR_LOGGER::OBJECTS, "stop - ", label(), ".");
   }
   AUDIO_IO_DEVICE::stop();
 }
@@ -288,6 +279,7 @@ long AUDIO_IO_ALSA_PCM::transfer_part(unsigned char* bytes, int frames, int done
 
 void AUDIO_IO_ALSA_PCM::give_up(const std::string& message) {
   Print(STRING_BUILDER() << message);
+  report_error("\"" + label() + "\": " + message);
   close();
 }
 
@@ -295,7 +287,7 @@ void AUDIO_IO_ALSA_PCM::handle_xrun() {
   snd_pcm_status_t* status;
   snd_pcm_status_alloca(&status);
   if (snd_pcm_status(pcm_.get(), status) < 0) {
-    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "snd_pcm_status() failed!");
+    Log(VMR_LOGGER::INFO, "snd_pcm_status() failed!");
     return;
   }
   const snd_pcm_state_t state = snd_pcm_status_get_state(status);

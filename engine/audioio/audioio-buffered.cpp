@@ -3,10 +3,12 @@
 #include <algorithm>
 
 #include "base/dbc.h"
+#include "base/vmr-logger.h"
 
 namespace {
 constexpr char kUnit[] = "audioio-buffered";
-}
+constexpr MODULE_LOG Log(kUnit);
+}  // namespace
 
 void AUDIO_IO_BUFFERED::reserve_buffer_space(size_t bytes) {
   if (iobuf_.size() < bytes) iobuf_ = std::vector<unsigned char>(bytes);
@@ -14,7 +16,9 @@ void AUDIO_IO_BUFFERED::reserve_buffer_space(size_t bytes) {
 
 void AUDIO_IO_BUFFERED::set_buffersize(int samples) {
   buffersize_rep = std::max(samples, 0);
-  reserve_buffer_space(static_cast<size_t>(buffersize_rep) * frame_size());
+  constexpr int kMostTransferred = 4;  // bytes of a sample that a library converts
+  reserve_buffer_space(static_cast<size_t>(buffersize_rep) * channels() *
+                       std::max(bytes_per_sample(), kMostTransferred));
 }
 
 void AUDIO_IO_BUFFERED::set_channels(int channels) {
@@ -33,13 +37,36 @@ void AUDIO_IO_BUFFERED::check_buffer() const {
             "static_cast<long int>(iobuf_size_rep) >= buffersize_rep * frame_size()");
 }
 
+void AUDIO_IO_BUFFERED::check_format(const std::string& section, const VMR_AUDIO_FORMAT& format) {
+  constexpr int kMaxChannels = 1024;
+  if (format.channels() < 1 || format.channels() > kMaxChannels || format.bytes_per_sample() == 0 ||
+      format.samples_per_second() < 1)
+    throw SETUP_ERROR(SETUP_ERROR::unexpected,
+                      section + "Invalid number of channels, sample format or sample rate.");
+}
+
+void AUDIO_IO_BUFFERED::follow_position(int64_t end) {
+  const int64_t gap = position_in_samples() - end;
+  set_position_in_samples(end);
+  if (gap > 0 && gap <= int64_t{60} * samples_per_second())
+    write_silence(gap);
+  else if (gap != 0)
+    Log(VMR_LOGGER::INFO, "Can't move to another position while \"", label(), "\" is written.");
+}
+
+void AUDIO_IO_BUFFERED::report_transfer_error(const std::string& reason) {
+  const size_t length = reason.find_last_not_of(" .") + 1;
+  report_error(std::string("Unable to ") + (io_mode() == io_read ? "read" : "write") +
+               " all of \"" + file_name() + "\": " + reason.substr(0, length) + ".");
+}
+
 void AUDIO_IO_BUFFERED::read_buffer(SAMPLE_BUFFER* buffer) {
   check_buffer();
   const int frames = std::max(read_samples(iobuf_.data(), buffersize_rep), 0);
   if (interleaved_channels())
-    buffer->copy_from_interleaved_bytes(iobuf_.data(), frames, sample_format(), channels());
+    buffer->copy_from_interleaved_bytes(iobuf_.data(), frames, transfer_format(), channels());
   else
-    buffer->copy_from_noninterleaved_bytes(iobuf_.data(), frames, sample_format(), channels());
+    buffer->copy_from_noninterleaved_bytes(iobuf_.data(), frames, transfer_format(), channels());
   move_position_in_samples(buffer->length_in_samples());
 }
 
@@ -47,10 +74,15 @@ void AUDIO_IO_BUFFERED::write_buffer(SAMPLE_BUFFER* buffer) {
   check_buffer();
   set_buffersize(buffer->length_in_samples());
   if (interleaved_channels())
-    buffer->copy_to_interleaved_bytes(iobuf_.data(), sample_format(), channels());
+    buffer->copy_to_interleaved_bytes(iobuf_.data(), transfer_format(), channels());
   else
-    buffer->copy_to_noninterleaved_bytes(iobuf_.data(), sample_format(), channels());
+    buffer->copy_to_noninterleaved_bytes(iobuf_.data(), transfer_format(), channels());
   write_samples(iobuf_.data(), buffer->length_in_samples());
   move_position_in_samples(buffer->length_in_samples());
   if (position_in_samples() > length_in_samples()) set_length_in_samples(position_in_samples());
+
+  const auto now = std::chrono::steady_clock::now();
+  if (now < next_flush_) return;
+  next_flush_ = now + std::chrono::seconds(1);
+  flush(false);
 }

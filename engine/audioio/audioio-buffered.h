@@ -1,11 +1,14 @@
 #pragma once
 
+#include <chrono>
+#include <string>
 #include <vector>
 
 #include "audioio/audioio.h"
 
 /// Base of the objects that move raw bytes. It converts between their format and the engine's
-/// samples; a derived class reads and writes bytes.
+/// samples; a derived class reads and writes bytes. Once a second, what was written is flushed: a
+/// recording outlives this program.
 class AUDIO_IO_BUFFERED : public AUDIO_IO {
  public:
   AUDIO_IO_BUFFERED() : AUDIO_IO("uninitialized", io_read) {}
@@ -23,6 +26,16 @@ class AUDIO_IO_BUFFERED : public AUDIO_IO {
   void set_sample_format(int number) override;
 
  protected:
+  /// The sample format of the bytes, when a library converts them between the object's and this
+  /// one.
+  virtual int transfer_format() const { return sample_format(); }
+  /// Throws SETUP_ERROR for a format that no file can have.
+  static void check_format(const std::string& section, const VMR_AUDIO_FORMAT& format);
+  /// For an output that only goes on at `end`: silence up to its new position, when that is ahead
+  /// by no more than a minute.
+  void follow_position(int64_t end);
+  /// `Unable to write all of "take.wav": No space left on device.`
+  void report_transfer_error(const std::string& reason);
   /// The byte buffer grows to at least that size; it never shrinks.
   void reserve_buffer_space(size_t bytes);
 
@@ -30,5 +43,6 @@ class AUDIO_IO_BUFFERED : public AUDIO_IO {
   void check_buffer() const;
 
   int buffersize_rep = 0;
+  std::chrono::steady_clock::time_point next_flush_;
   std::vector<unsigned char> iobuf_;
 };

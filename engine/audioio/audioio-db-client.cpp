@@ -12,10 +12,7 @@
 namespace {
 
 constexpr char kUnit[] = "audioio-db-client";
-
-void Log(const std::string& text) {
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::OBJECTS, kUnit, text);
-}
+constexpr MODULE_LOG Log(kUnit);
 
 }  // namespace
 
@@ -32,7 +29,7 @@ AUDIO_IO_DB_CLIENT::AUDIO_IO_DB_CLIENT(AUDIO_IO_DB_SERVER* server, std::unique_p
 }
 
 void AUDIO_IO_DB_CLIENT::init() {
-  Log("DB-client created for " + child()->label() + ".");
+  Log(VMR_LOGGER::OBJECTS, "DB-client created for ", child()->label(), ".");
   assign_audio_format(child()->get_audio_format());
   set_position_in_samples(child()->position_in_samples());
   set_length_in_samples(child()->length_in_samples());
@@ -43,7 +40,7 @@ void AUDIO_IO_DB_CLIENT::init() {
 }
 
 AUDIO_IO_DB_CLIENT::~AUDIO_IO_DB_CLIENT() {
-  Log("destructor " + label() + ".");
+  Log(VMR_LOGGER::OBJECTS, "destructor ", label(), ".");
   if (is_open()) AUDIO_IO_DB_CLIENT::close();
   if (xruns_ > 0) std::fprintf(stderr, "(audioio-db-client) There were total %d xruns.\n", xruns_);
 }
@@ -61,14 +58,12 @@ void AUDIO_IO_DB_CLIENT::set_buffersize(int samples) {
 }
 
 void AUDIO_IO_DB_CLIENT::open() {
-  Log("open " + label() + ".");
+  Log(VMR_LOGGER::OBJECTS, "open ", label(), ".");
   if (!child()->is_open()) child()->open();
   assign_audio_format(child()->get_audio_format());
   set_length_in_samples(child()->length_in_samples());
 
-  xrun_text_ = std::string("(audioio-db-client) WARNING: ") +
-               (io_mode() == io_read ? "Underrun in reading from \"" : "Overrun in writing to \"") +
-               child()->label() + "\". Trying to recover.\n";
+  lost_ = 0;
   renew_ring();
   AUDIO_IO::open();
 }
@@ -80,31 +75,55 @@ void AUDIO_IO_DB_CLIENT::renew_ring() {
 }
 
 void AUDIO_IO_DB_CLIENT::close() {
-  Log("close " + label() + ".");
+  Log(VMR_LOGGER::OBJECTS, "close ", label(), ".");
   if (ring_) server_->unregister_client(child());
   ring_ = nullptr;
   close_child();
   AUDIO_IO::close();
 }
 
+std::string AUDIO_IO_DB_CLIENT::error() const {
+  const std::string other = AUDIO_IO_PROXY::error();
+  if (!other.empty() || lost_ == 0) return other;
+  return (STRING_BUILDER() << "The disk was too slow for \"" << child()->label() << "\": "
+                           << static_cast<double>(lost_) / samples_per_second() << " s are silent.")
+      .text();
+}
+
+void AUDIO_IO_DB_CLIENT::flush(bool ended) { server_->flush_client(child(), ended); }
+
+void AUDIO_IO_DB_CLIENT::lose(int samples, bool is_new) {
+  lost_ += samples;
+  if (!is_new) return;
+  ++xruns_;
+  ring_->count_xrun();
+}
+
 void AUDIO_IO_DB_CLIENT::read_buffer(SAMPLE_BUFFER* buffer) {
   DBC_CHECK(ring_ != nullptr, "pbuffer_repp != 0");
-  const bool ended = ring_ && ring_->finished();
-  if (!ring_ || ring_->read_space() == 0) {
-    buffer->set_length_in_samples(0);
-    if (ended) {
-      finished_ = true;
-    } else if (ring_) {
-      ++xruns_;
-      std::fputs(xrun_text_.c_str(), stderr);
-    }
+  buffer->set_length_in_samples(0);
+  if (!ring_) return;
+  if (!server_->is_paced()) server_->wait_for_slot(*ring_, true);
+  const bool ended = ring_->finished();
+  for (; late_ > 0 && ring_->read_space() > 0; ring_->advance_read_pointer())
+    late_ = std::max(late_ - ring_->read_slot().length_in_samples(), 0);
+
+  if (ring_->read_space() > 0) {
+    const SAMPLE_BUFFER& slot = ring_->read_slot();
+    buffer->set_number_of_channels(slot.number_of_channels());
+    buffer->copy_matching_channels(slot);
+    if (buffer->length_in_samples() > buffersize()) buffer->set_length_in_samples(buffersize());
+    ring_->advance_read_pointer();
+  } else if (ended) {
+    finished_ = true;
     return;
+  } else {
+    buffer->set_number_of_channels(channels());
+    buffer->set_length_in_samples(buffersize());
+    buffer->silence();
+    lose(buffersize(), late_ == 0);
+    late_ += buffersize();
   }
-  const SAMPLE_BUFFER& slot = ring_->read_slot();
-  buffer->set_number_of_channels(slot.number_of_channels());
-  buffer->copy_matching_channels(slot);
-  if (buffer->length_in_samples() > buffersize()) buffer->set_length_in_samples(buffersize());
-  ring_->advance_read_pointer();
   server_->signal_client_activity();
   move_position_in_samples(buffer->length_in_samples());
 }
@@ -112,33 +131,36 @@ void AUDIO_IO_DB_CLIENT::read_buffer(SAMPLE_BUFFER* buffer) {
 void AUDIO_IO_DB_CLIENT::write_buffer(SAMPLE_BUFFER* buffer) {
   DBC_CHECK(ring_ != nullptr, "pbuffer_repp != 0");
   if (!ring_) return;
-  if (!ring_->finished() && ring_->write_space() == 0) {
-    ++xruns_;
-    std::fputs(xrun_text_.c_str(), stderr);
-    server_->wait_for_space(*ring_);
-  }
   if (ring_->finished()) {
     finished_ = true;
     return;
   }
-  if (ring_->write_space() == 0) {
-    std::fputs("(audioio-db-client) Serious trouble with the disk-io subsystem! (output)\n",
-               stderr);
-    return;
+  // Chains may make a period longer, or give it more channels than the file has.
+  const int length = buffer->length_in_samples();
+  for (int start = 0; start < length; start += ring_->buffersize()) {
+    const int end = std::min(start + ring_->buffersize(), length);
+    if (!server_->is_paced()) server_->wait_for_slot(*ring_, false);
+    if (ring_->write_space() == 0) {
+      lose(end - start, ring_->skip(end - start));
+      continue;
+    }
+    SAMPLE_BUFFER& slot = ring_->write_slot();
+    slot.set_number_of_channels(std::min(buffer->number_of_channels(), ring_->channels()));
+    slot.set_length_in_samples(end - start);
+    slot.copy_range(*buffer, start, end, 0);
+    slot.set_number_of_channels(ring_->channels());
+    ring_->advance_write_pointer();
   }
-  SAMPLE_BUFFER& slot = ring_->write_slot();
-  slot.set_number_of_channels(buffer->number_of_channels());
-  slot.copy_matching_channels(*buffer);
-  ring_->advance_write_pointer();
   server_->signal_client_activity();
   move_position_in_samples(buffer->length_in_samples());
   if (position_in_samples() > length_in_samples()) set_length_in_samples(position_in_samples());
 }
 
 void AUDIO_IO_DB_CLIENT::seek_position() {
-  Log((STRING_BUILDER(2) << "seek " << label() << " to pos " << position_in_seconds() << ".")
-          .text());
+  Log(VMR_LOGGER::OBJECTS, "seek ", label(), " to pos ",
+      hxu_number_to_string(position_in_seconds(), 2), ".");
   finished_ = false;
+  late_ = 0;
   if (!ring_) {
     child()->set_position_in_samples(position_in_samples());
     return;

@@ -8,7 +8,8 @@ class AUDIO_IO_DB_BUFFER;
 class AUDIO_IO_DB_SERVER;
 
 /// Through this the engine reads or writes an object that may be slow, such as a file: the engine's
-/// thread copies from or to a ring, and the server's disk thread does the rest.
+/// thread copies from or to a ring, and the server's disk thread does the rest. What the disk is
+/// too slow for becomes silence of the same length, so that everything behind it keeps its time.
 class AUDIO_IO_DB_CLIENT : public AUDIO_IO_PROXY {
  public:
   /// The server must outlive the client, and the child too unless it is handed over.
@@ -28,20 +29,24 @@ class AUDIO_IO_DB_CLIENT : public AUDIO_IO_PROXY {
   void open() override;
   /// An output is complete afterwards.
   void close() override;
+  void flush(bool ended) override;
   bool finished() const override { return finished_; }
+  std::string error() const override;
   void seek_position() override;
   /// Gets another ring, of the size that the server gives now. An output is complete by then.
   void renew_ring();
 
-  /// How often a ring was empty or full when the engine needed it.
+  /// How often the disk was too slow.
   int xruns() const { return xruns_; }
 
  private:
   void init();
+  void lose(int samples, bool is_new);
 
   AUDIO_IO_DB_SERVER* server_;
   AUDIO_IO_DB_BUFFER* ring_ = nullptr;  ///< the server's; none while closed
-  std::string xrun_text_;
+  int late_ = 0;               ///< samples that were silent and are still to come, to be left out
+  Relaxed<int64_t> lost_ = 0;  ///< samples since open()
   int xruns_ = 0;
   bool finished_ = false;
 };

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <exception>
 #include <system_error>
@@ -21,9 +22,7 @@ constexpr char kUnit[] = "audioio-db-server";
 constexpr std::chrono::seconds kWait(5);
 constexpr int kFirstSlots = 8;
 
-void Log(int level, const std::string& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text);
-}
+constexpr MODULE_LOG Log(kUnit);
 
 bool IsInput(const AUDIO_IO& object) { return object.io_mode() == AUDIO_IO::io_read; }
 
@@ -36,6 +35,8 @@ void Transfer(AUDIO_IO& object, AUDIO_IO_DB_BUFFER& ring) {
       ring.advance_write_pointer();
       if (object.finished()) ring.set_finished();
     } else {
+      if (const int64_t gap = ring.take_gap(); gap > 0) object.write_silence(gap);
+      if (ring.read_space() == 0) return;
       object.write_buffer(&ring.read_slot());
       if (object.finished())
         ring.set_finished();
@@ -52,7 +53,7 @@ void Transfer(AUDIO_IO& object, AUDIO_IO_DB_BUFFER& ring) {
   } catch (...) {
     reason = "unknown error";
   }
-  Log(VMR_LOGGER::ERROR, "Disk i/o of \"" + object.label() + "\" failed: " + reason);
+  object.report_error("Disk i/o of \"" + object.label() + "\" failed: " + reason);
   ring.set_finished();
 }
 
@@ -102,11 +103,10 @@ void AUDIO_IO_DB_SERVER::register_client(AUDIO_IO* object) {
   DBC_REQUIRE(object != nullptr, "aobject != 0");
   auto ring = std::make_unique<AUDIO_IO_DB_BUFFER>(
       buffercount_, std::max(buffersize_, object->buffersize()), object->channels());
-  Log(VMR_LOGGER::SYSTEM, (STRING_BUILDER() << "Registering client " << clients_.size()
-                                            << ". Buffer count " << buffercount_ << ".")
-                              .text());
+  Log(VMR_LOGGER::SYSTEM, "Registering client ", clients_.size(), ". Buffer count ", buffercount_,
+      ".");
   PAUSE pause(*this);
-  clients_.push_back({object, std::move(ring), 0});
+  clients_.push_back({object, std::move(ring)});
 }
 
 void AUDIO_IO_DB_SERVER::unregister_client(AUDIO_IO* object) {
@@ -116,7 +116,7 @@ void AUDIO_IO_DB_SERVER::unregister_client(AUDIO_IO* object) {
     Log(VMR_LOGGER::SYSTEM, "unregister_client failed (2)");
     return;
   }
-  Log(VMR_LOGGER::SYSTEM, "unregister_client " + object->name() + ".");
+  Log(VMR_LOGGER::SYSTEM, "unregister_client ", object->name(), ".");
   write_out(*client);
   clients_.erase(client);
 }
@@ -133,6 +133,12 @@ void AUDIO_IO_DB_SERVER::seek_client(AUDIO_IO* object, int64_t position) {
   if (client != clients_.end()) write_out(*client);
   object->seek_position_in_samples(position);
   if (client != clients_.end()) client->ring->reset();
+}
+
+void AUDIO_IO_DB_SERVER::flush_client(AUDIO_IO* object, bool ended) {
+  PAUSE pause(*this);
+  if (const auto client = find(object); client != clients_.end()) write_out(*client);
+  object->flush(ended);
 }
 
 void AUDIO_IO_DB_SERVER::start() {
@@ -175,11 +181,19 @@ void AUDIO_IO_DB_SERVER::wait(const char* what, Done done) {
   std::unique_lock lock(mutex_);
   const bool in_time = changed_.wait_for(lock, kWait, [&] { return !running_ || done(); });
   lock.unlock();
-  if (!in_time) Log(VMR_LOGGER::INFO, std::string(what) + " failed; timeout");
+  if (!in_time) Log(VMR_LOGGER::INFO, what, " failed; timeout");
 }
 
 void AUDIO_IO_DB_SERVER::wait_for_stop() {
-  wait("wait_for_stop", [] { return false; });
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [this] { return !running_; });
+}
+
+void AUDIO_IO_DB_SERVER::wait_for_slot(const AUDIO_IO_DB_BUFFER& ring, bool is_input) {
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [&] {
+    return !running_ || ring.finished() || (is_input ? ring.read_space() : ring.write_space()) > 0;
+  });
 }
 
 void AUDIO_IO_DB_SERVER::wait_for_full() {
@@ -194,10 +208,6 @@ void AUDIO_IO_DB_SERVER::wait_for_full() {
   }
   signal_client_activity();
   wait("wait_for_full", [this] { return idle_passes_ > 1; });
-}
-
-void AUDIO_IO_DB_SERVER::wait_for_space(const AUDIO_IO_DB_BUFFER& ring) {
-  wait("wait_for_space", [&ring] { return ring.write_space() > 0 || ring.finished(); });
 }
 
 void AUDIO_IO_DB_SERVER::wait_for_input() {
@@ -218,18 +228,24 @@ void AUDIO_IO_DB_SERVER::write_out(CLIENT& client) {
   AUDIO_IO_DB_BUFFER& ring = *client.ring;
   client.slots = 0;
   if (IsInput(*client.object)) return;
+  report_xruns(client);
   while (!ring.finished() && ring.read_space() > 0) {
-    Log(VMR_LOGGER::INFO, (STRING_BUILDER() << "Flushing buffer " << ring.read_pointer()
-                                            << " of client " << &client - clients_.data()
-                                            << " read_space: " << ring.read_space() << ".")
-                              .text());
+    Log(VMR_LOGGER::INFO, "Flushing buffer ", ring.read_pointer(), " of client ",
+        &client - clients_.data(), " read_space: ", ring.read_space(), ".");
     Transfer(*client.object, ring);
   }
+  if (!ring.finished()) Transfer(*client.object, ring);  // a gap behind the last slot
   if (ring.read_space() > 0)
-    Log(VMR_LOGGER::ERROR,
-        (STRING_BUILDER() << "Error! " << ring.read_space() << " buffers could not be written to \""
-                          << client.object->label() << "\".")
-            .text());
+    Log(VMR_LOGGER::ERROR, "Error! ", ring.read_space(), " buffers could not be written to \"",
+        client.object->label(), "\".");
+}
+
+void AUDIO_IO_DB_SERVER::report_xruns(CLIENT& client) {
+  const bool is_input = IsInput(*client.object);
+  for (; client.reported_xruns < client.ring->xruns(); ++client.reported_xruns)
+    std::fprintf(stderr, "(audioio-db-client) WARNING: %s \"%s\". Trying to recover.\n",
+                 is_input ? "Underrun in reading from" : "Overrun in writing to",
+                 client.object->label().c_str());
 }
 
 void AUDIO_IO_DB_SERVER::flush() {
@@ -245,6 +261,7 @@ bool AUDIO_IO_DB_SERVER::serve_clients(bool outputs_only) {
   for (CLIENT& client : clients_) {
     AUDIO_IO_DB_BUFFER& ring = *client.ring;
     const bool input = IsInput(*client.object);
+    report_xruns(client);
     if (ring.finished() || (input && outputs_only)) continue;
     if (client.slots == 0) client.slots = input ? ring.write_space() : ring.read_space();
     if (client.slots == 0) continue;

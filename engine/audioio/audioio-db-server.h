@@ -16,7 +16,7 @@ class AUDIO_IO;
 /// registered. The engine's thread only touches the rings.
 ///
 /// Whatever an output's ring holds reaches the object before the server stops, before the object is
-/// sought and before it is unregistered.
+/// sought and before it is unregistered. What found no room in the ring becomes silence there.
 class AUDIO_IO_DB_SERVER {
  public:
   class PAUSE;
@@ -37,17 +37,25 @@ class AUDIO_IO_DB_SERVER {
   AUDIO_IO_DB_BUFFER* get_client_buffer(const AUDIO_IO* object) const;
   /// Moves the object to another position and empties its ring.
   void seek_client(AUDIO_IO* object, int64_t position);
+  /// Flushes the object with all that its ring holds.
+  void flush_client(AUDIO_IO* object, bool ended);
+
+  /// Whether a device or an audio server sets the engine's pace, which is so at first. Clients
+  /// don't wait for the disk then; otherwise they do, and lose nothing.
+  void set_paced(bool paced) { paced_ = paced; }
+  bool is_paced() const { return paced_; }
 
   void start();
   /// Asks the thread to stop, which it does when all outputs are written.
   void stop();
   bool is_running() const;
-  // These wait for 5 seconds at most.
   void wait_for_stop();
+  /// Until the ring's client can go on: there is a slot to read or, for an output, to write.
+  /// Answers at once while the server stands still.
+  void wait_for_slot(const AUDIO_IO_DB_BUFFER& ring, bool is_input);
+  // These wait for 5 seconds at most.
   /// Until there is nothing left to read ahead or to write.
   void wait_for_full();
-  /// Until the ring has a free slot, has finished or the server has stopped.
-  void wait_for_space(const AUDIO_IO_DB_BUFFER& ring);
   /// Until all inputs can go on after a seek: their rings hold some slots, and fill up while those
   /// are read. Doesn't wait while the server stands still.
   void wait_for_input();
@@ -63,7 +71,8 @@ class AUDIO_IO_DB_SERVER {
     AUDIO_IO* object;
     std::unique_ptr<AUDIO_IO_DB_BUFFER> ring;
     /// How many the disk thread may move before it looks at the engine's side of the ring again.
-    int slots;
+    int slots = 0;
+    int reported_xruns = 0;
   };
 
   std::vector<CLIENT>::iterator find(const AUDIO_IO* object);
@@ -72,12 +81,14 @@ class AUDIO_IO_DB_SERVER {
   void run();
   bool serve_clients(bool outputs_only);
   void write_out(CLIENT& client);
+  static void report_xruns(CLIENT& client);
 
   /// Changed only while the disk thread pauses.
   std::vector<CLIENT> clients_;
   int buffercount_ = 32;
   int buffersize_ = 1024;
   std::thread thread_;
+  std::atomic<bool> paced_ = true;
 
   /// The disk thread sets 1 before the pass after which it sleeps if there was nothing to do.
   /// Whoever gives it something to do sets 0 and wakes it. Both exchange the value, so that one of

@@ -9,37 +9,28 @@
 
 #include "audioio/audioio-jack.h"
 #include "base/dbc.h"
-#include "base/hxu_locks.h"
 #include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
-#include "setup/vmr-engine.h"
 
 namespace {
 
 constexpr char kUnit[] = "audioio_jack_manager";
-
-void Log(int level, const STRING_BUILDER& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
-}
+constexpr MODULE_LOG Log(kUnit);
 
 constexpr std::array<const char*, 4> kModes = {"notransport", "recv", "send", "sendrecv"};
 
 }  // namespace
 
-AUDIO_IO_JACK_MANAGER::AUDIO_IO_JACK_MANAGER() {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "constructor");
-}
+AUDIO_IO_JACK_MANAGER::AUDIO_IO_JACK_MANAGER() { Log(VMR_LOGGER::SYSTEM, "constructor"); }
 
 AUDIO_IO_JACK_MANAGER::~AUDIO_IO_JACK_MANAGER() {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "destructor");
+  Log(VMR_LOGGER::SYSTEM, "destructor");
   if (is_open()) close_server_connection();
-  pthread_cond_destroy(&exit_condition_);
-  pthread_mutex_destroy(&exit_mutex_);
 }
 
 void AUDIO_IO_JACK_MANAGER::set_parameter(int param, std::string value) {
   if (param == 1) {
-    Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "client name set to '" << value << "'.");
+    Log(VMR_LOGGER::OBJECTS, "client name set to '", value, "'.");
     client_name_ = std::move(value);
     return;
   }
@@ -50,7 +41,7 @@ void AUDIO_IO_JACK_MANAGER::set_parameter(int param, std::string value) {
   const auto mode = std::find(kModes.begin(), kModes.end(), std::string_view(value));
   if (mode == kModes.end()) return;
   transport_mode_ = static_cast<int>(mode - kModes.begin());
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "'" << *mode << "' mode selected.");
+  Log(VMR_LOGGER::OBJECTS, "'", *mode, "' mode selected.");
 }
 
 std::string AUDIO_IO_JACK_MANAGER::get_parameter(int param) const {
@@ -69,7 +60,7 @@ void AUDIO_IO_JACK_MANAGER::register_object(AUDIO_IO* object) {
   auto* const own = dynamic_cast<AUDIO_IO_JACK*>(object);
   DBC_REQUIRE(own != nullptr, "is_managed_type(aobj) == true");
   if (!own) return;
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "register object " << object->label());
+  Log(VMR_LOGGER::SYSTEM, "register object ", object->label());
   node_list_rep.push_back(std::make_unique<NODE>(NODE{next_id_, own, {}}));
   own->set_manager(this, next_id_++);
 }
@@ -78,8 +69,7 @@ int AUDIO_IO_JACK_MANAGER::get_object_id(const AUDIO_IO* object) const {
   DBC_REQUIRE(is_managed_type(object), "is_managed_type(aobj) == true");
   for (const auto& node : node_list_rep) {
     if (node->object != object) continue;
-    Log(VMR_LOGGER::SYSTEM,
-        STRING_BUILDER() << "found object id for aobj " << object->name() << ": " << node->id);
+    Log(VMR_LOGGER::SYSTEM, "found object id for aobj ", object->name(), ": ", node->id);
     return node->id;
   }
   return -1;
@@ -97,7 +87,7 @@ void AUDIO_IO_JACK_MANAGER::unregister_object(int id) {
   DBC_REQUIRE(found != node_list_rep.end(), "std::count(ol.begin(), ol.end(), id) == 1");
   if (found == node_list_rep.end()) return;
   AUDIO_IO_JACK* const object = (*found)->object;
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "removing object " << object->label());
+  Log(VMR_LOGGER::SYSTEM, "removing object ", object->label());
   object->set_manager(nullptr, -1);
   const std::lock_guard lock(engine_lock_);
   node_list_rep.erase(found);
@@ -113,13 +103,13 @@ AUDIO_IO_JACK_MANAGER::NODE* AUDIO_IO_JACK_MANAGER::find_node(int client_id) con
 // The connection to the server.
 
 void AUDIO_IO_JACK_MANAGER::open(int client_id) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "open for client " << client_id);
+  Log(VMR_LOGGER::SYSTEM, "open for client ", client_id);
   if (!is_open()) open_server_connection();
   if (is_open()) ++open_clients_rep;
 }
 
 void AUDIO_IO_JACK_MANAGER::close(int client_id) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "close for client " << client_id);
+  Log(VMR_LOGGER::SYSTEM, "close for client ", client_id);
   DBC_CHECK(open_clients_rep > 0, "open_clients_rep > 0");
   if (open_clients_rep == 1 && is_open()) close_server_connection();
   --open_clients_rep;
@@ -131,13 +121,13 @@ void AUDIO_IO_JACK_MANAGER::open_server_connection() {
   for (int number = 2; !client_ && number <= 8; ++number)
     client_ = jack_client_new((client_name_ + "_" + hxu_number_to_string(number)).c_str());
   if (!client_) {
-    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Error! Cannot connect to JACK server!");
+    Log(VMR_LOGGER::INFO, "Error! Cannot connect to JACK server!");
     return;
   }
   samples_per_second_ = static_cast<int>(jack_get_sample_rate(client_));
   buffersize_rep = static_cast<int>(jack_get_buffer_size(client_));
   server_gone_ = cannot_adapt_ = false;
-  seek_ahead_ = 4096 / buffersize_rep + 1;
+  transport_ = JACK_TRANSPORT_FOLLOWER(buffersize_rep);
 
   // The argument of each callback is the manager.
   using SELF = AUDIO_IO_JACK_MANAGER*;
@@ -157,6 +147,8 @@ void AUDIO_IO_JACK_MANAGER::open_server_connection() {
         return 0;
       },
       this);
+  jack_set_freewheel_callback(
+      client_, [](int starting, void* arg) { SELF(arg)->server_freewheels(starting != 0); }, this);
   jack_on_shutdown(
       client_, [](void* arg) { SELF(arg)->server_has_gone(); }, this);
   if (transport_mode_ & kReceive)
@@ -175,31 +167,32 @@ void AUDIO_IO_JACK_MANAGER::close_server_connection() {
   connection_active_ = server_gone_ = cannot_adapt_ = false;
   outputs_ = nullptr;
   output_lists_.clear();
-  Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Connection closed!");
+  Log(VMR_LOGGER::INFO, "Connection closed!");
 }
 
 void AUDIO_IO_JACK_MANAGER::server_has_gone() {
-  Log(VMR_LOGGER::INFO, STRING_BUILDER()
-                            << client_name_
-                            << ": [callback] audio-server shutdown, stopping processing");
+  Log(VMR_LOGGER::INFO, client_name_, ": [callback] audio-server shutdown, stopping processing");
   request_shutdown(server_gone_);
 }
 
 void AUDIO_IO_JACK_MANAGER::server_has_changed(const std::string& what, jack_nframes_t value,
                                                int known) {
-  Log(VMR_LOGGER::OBJECTS,
-      STRING_BUILDER() << "[callback] " << client_name_ << ": setting " << what << " to " << value);
+  Log(VMR_LOGGER::OBJECTS, "[callback] ", client_name_, ": setting ", what, " to ", value);
   if (value == static_cast<jack_nframes_t>(known)) return;
-  Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Unable to adapt to the new "
-                                         << (what == "srate" ? "samplerate" : what)
-                                         << " received from JACK, shutting down.");
+  Log(VMR_LOGGER::INFO, "Unable to adapt to the new ", what == "srate" ? "samplerate" : what,
+      " received from JACK, shutting down.");
   request_shutdown(cannot_adapt_);
 }
 
+void AUDIO_IO_JACK_MANAGER::server_freewheels(bool on) {
+  const std::lock_guard lock(executing_lock_);
+  if (executing_) executing_->set_freewheeling(on);
+}
+
 void AUDIO_IO_JACK_MANAGER::request_shutdown(std::atomic<bool>& reason) {
-  SCOPED_MUTEX_LOCK lock(&exit_mutex_);
   reason = true;
-  if (executing_) executing_->post_command(VMR_ENGINE::engine_cmd_stop, 0);  // wakes exec()
+  const std::lock_guard lock(executing_lock_);
+  if (executing_) executing_->wake_up();
 }
 
 void AUDIO_IO_JACK_MANAGER::activate_server_connection() {
@@ -210,9 +203,9 @@ void AUDIO_IO_JACK_MANAGER::activate_server_connection() {
     server_has_changed("buffersize", period, buffersize_rep);
     return;
   }
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "jack_activate()");
+  Log(VMR_LOGGER::SYSTEM, "jack_activate()");
   if (jack_activate(client_) != 0) {
-    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Error! Cannot active client!");
+    Log(VMR_LOGGER::INFO, "Error! Cannot active client!");
     return;
   }
   for (const auto& node : node_list_rep) connect_node_ports(*node);
@@ -223,9 +216,8 @@ void AUDIO_IO_JACK_MANAGER::activate_server_connection() {
 void AUDIO_IO_JACK_MANAGER::deactivate_server_connection() {
   connection_active_ = false;
   if (server_gone_) return;
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "jack_deactivate() ");
-  if (jack_deactivate(client_) != 0)
-    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Error! Cannot deactive client!");
+  Log(VMR_LOGGER::SYSTEM, "jack_deactivate() ");
+  if (jack_deactivate(client_) != 0) Log(VMR_LOGGER::INFO, "Error! Cannot deactive client!");
 }
 
 // The ports.
@@ -249,7 +241,7 @@ std::string AUDIO_IO_JACK_MANAGER::free_port_name(const std::string& prefix, boo
 
 void AUDIO_IO_JACK_MANAGER::register_jack_ports(int client_id, int ports,
                                                 const std::string& prefix) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "register jack ports for client " << client_id);
+  Log(VMR_LOGGER::SYSTEM, "register jack ports for client ", client_id);
   DBC_REQUIRE(is_open(), "is_open() == true");
   const std::lock_guard lock(engine_lock_);
   NODE* const node = find_node(client_id);
@@ -260,8 +252,7 @@ void AUDIO_IO_JACK_MANAGER::register_jack_ports(int client_id, int ports,
     port.name = free_port_name(prefix, reads);
     port.handle = jack_port_register(client_, port.name.c_str(), JACK_DEFAULT_AUDIO_TYPE,
                                      reads ? JackPortIsInput : JackPortIsOutput, 0);
-    if (!port.handle)
-      Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Error! Cannot register port " << port.name << ".");
+    if (!port.handle) Log(VMR_LOGGER::INFO, "Error! Cannot register port ", port.name, ".");
     port.buffer.resize(buffersize_rep);
     node->ports.push_back(std::move(port));
   }
@@ -269,7 +260,7 @@ void AUDIO_IO_JACK_MANAGER::register_jack_ports(int client_id, int ports,
 }
 
 void AUDIO_IO_JACK_MANAGER::unregister_jack_ports(int client_id) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "unregister all jack ports for client " << client_id);
+  Log(VMR_LOGGER::SYSTEM, "unregister all jack ports for client ", client_id);
   const std::lock_guard lock(engine_lock_);
   NODE* const node = find_node(client_id);
   if (!node) return;
@@ -293,7 +284,7 @@ void AUDIO_IO_JACK_MANAGER::publish_outputs() {
 
 void AUDIO_IO_JACK_MANAGER::auto_connect_jack_port(int client_id, int number,
                                                    const std::string& port) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "auto-connect jack ports for client " << client_id);
+  Log(VMR_LOGGER::SYSTEM, "auto-connect jack ports for client ", client_id);
   DBC_REQUIRE(number > 0, "portnum > 0");
   NODE* const node = find_node(client_id);
   if (node && number > 0 && number <= static_cast<int>(node->ports.size()))
@@ -314,8 +305,7 @@ void AUDIO_IO_JACK_MANAGER::auto_connect_jack_port_client(int client_id, const s
   for (PORT& port : node->ports) {
     if (channels-- <= 0) break;
     port.target = next && *next ? *next++ : "";
-    Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                                 << "Making autoconnection to terminal port: " << port.target);
+    Log(VMR_LOGGER::OBJECTS, "Making autoconnection to terminal port: ", port.target);
   }
 }
 
@@ -326,16 +316,14 @@ void AUDIO_IO_JACK_MANAGER::connect_node_ports(NODE& node) {
     const bool reads = node.object->io_mode() == AUDIO_IO::io_read;
     const std::string& source = reads ? port.target : own;
     const std::string& destination = reads ? own : port.target;
-    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "jack_port_connect() ");
+    Log(VMR_LOGGER::SYSTEM, "jack_port_connect() ");
     const int result = jack_connect(client_, source.c_str(), destination.c_str());
     if (result != 0 && result != EEXIST) {
-      Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Error! Cannot make connection " << source << " -> "
-                                             << destination << ".");
+      Log(VMR_LOGGER::INFO, "Error! Cannot make connection ", source, " -> ", destination, ".");
       continue;
     }
     port.latency = static_cast<int>(jack_port_get_total_latency(client_, port.handle));
-    Log(VMR_LOGGER::OBJECTS,
-        STRING_BUILDER() << "Total latency for port '" << own << "' is " << port.latency << ".");
+    Log(VMR_LOGGER::OBJECTS, "Total latency for port '", own, "' is ", port.latency, ".");
   }
 }
 
@@ -345,8 +333,7 @@ int AUDIO_IO_JACK_MANAGER::client_latency(int client_id) const {
   int latency = -1;
   for (const PORT& port : node->ports) {
     if (latency != -1 && port.latency > latency)
-      Log(VMR_LOGGER::INFO, STRING_BUILDER()
-                                << "warning! port latencies don't match for client " << client_id);
+      Log(VMR_LOGGER::INFO, "warning! port latencies don't match for client ", client_id);
     latency = std::max(latency, port.latency);
   }
   return latency;

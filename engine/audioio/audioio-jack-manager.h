@@ -8,11 +8,11 @@
 #include <string>
 #include <vector>
 
+#include "audioio/audioio-jack-transport.h"
 #include "audioio/audioio-manager.h"
-#include "setup/vmr-engine-driver.h"
+#include "audioio/vmr-engine-driver.h"
 
 class AUDIO_IO_JACK;
-class VMR_AUDIO_POSITION;
 
 /// The one connection of a chain setup to the audio server. It owns the ports of all AUDIO_IO_JACK
 /// objects, and as the engine's driver it runs one period of the engine in each period of the
@@ -43,13 +43,10 @@ class AUDIO_IO_JACK_MANAGER : public AUDIO_IO_MANAGER, public VMR_ENGINE_DRIVER 
   void unregister_object(int id) override;
 
   bool is_ready() const override;
-  int exec(VMR_ENGINE* engine, VMR_CHAINSETUP* csetup) override;
+  int exec(VMR_DRIVEN_ENGINE* engine) override;
   void start() override;
   void stop() override;
   void exit() override;
-
-  /// Waits for the end of exec(), 5 seconds at most.
-  void wait_for_exit();
 
   // For the registered objects, which name themselves by their id.
 
@@ -104,6 +101,7 @@ class AUDIO_IO_JACK_MANAGER : public AUDIO_IO_MANAGER, public VMR_ENGINE_DRIVER 
   // The server's callbacks; the first two in its real-time thread.
   int process(jack_nframes_t frames);
   int sync(jack_transport_state_t state, int64_t frame);
+  void server_freewheels(bool on);
   void server_has_gone();
   void server_has_changed(const std::string& what, jack_nframes_t value, int known);
   /// Makes exec() return.
@@ -114,14 +112,15 @@ class AUDIO_IO_JACK_MANAGER : public AUDIO_IO_MANAGER, public VMR_ENGINE_DRIVER 
   /// Also sets exec's result.
   bool is_over(int& result) const;
   void check_commands();
-  void set_executing(VMR_ENGINE* engine);
+  void set_executing(VMR_DRIVEN_ENGINE* engine);
 
   // With the engine lock held.
+  void follow_transport();
+  bool leads_transport() const;
+  /// To where the engine is.
+  void locate_transport();
   bool period_is_due();
   void process_period(jack_nframes_t frames);
-  void follow_transport(int64_t frame);
-  void follow_stopped_transport(int64_t frame);
-  void seek_engine_to_transport(int64_t frame);
 
   bool try_engine_lock();
   /// False when this period isn't played.
@@ -146,24 +145,15 @@ class AUDIO_IO_JACK_MANAGER : public AUDIO_IO_MANAGER, public VMR_ENGINE_DRIVER 
   /// Whoever uses the engine or the ports holds it. The real-time thread only tries it, and gives
   /// silence when it is busy. The engine thread may take it again inside a command.
   std::recursive_mutex engine_lock_;
-  VMR_ENGINE* engine_ = nullptr;
-  const VMR_AUDIO_POSITION* csetup_ = nullptr;
+  // It guards these, too.
+  VMR_DRIVEN_ENGINE* engine_ = nullptr;
+  JACK_TRANSPORT_FOLLOWER transport_{1024};
+  /// What the real-time thread has found for the engine's thread to do.
+  JACK_TRANSPORT_FOLLOWER::STEP next_step_;
 
-  // Guarded by the engine lock.
-  int transport_starts_ = 0;  ///< starts that the engine was asked for because of the transport
-  int transport_stops_ = 0;
-  int stopped_periods_ = 0;  ///< how long the transport has been standing
-  int seek_ahead_ = 2;       ///< periods that a running engine gets for reaching the transport
-  int64_t pending_target_ = -1;
-  bool transport_relocates_ = false;  ///< it was told where the engine went, and isn't there yet
-
-  bool position_missed_ = false;  ///< the real-time thread's: the engine was busy then
-
-  /// Guards what follows.
-  pthread_mutex_t exit_mutex_ = PTHREAD_MUTEX_INITIALIZER;
-  pthread_cond_t exit_condition_ = PTHREAD_COND_INITIALIZER;
-  /// The same engine, for callbacks outside the real-time thread.
-  VMR_ENGINE* executing_ = nullptr;
+  std::mutex executing_lock_;
+  /// The same engine, for callbacks outside the real-time thread; guarded by its own lock.
+  VMR_DRIVEN_ENGINE* executing_ = nullptr;
 
   /// All output ports, for the real-time thread without the engine lock. It may still look at an
   /// older list, so these stay until the client is closed.

@@ -1,5 +1,7 @@
 #include "audioio/audioio-jack.h"
 
+#include <utility>
+
 #include "audioio/audioio-jack-manager.h"
 #include "base/dbc.h"
 #include "base/hxu_utils.h"
@@ -8,10 +10,7 @@
 namespace {
 
 constexpr char kUnit[] = "audioio_jack";
-
-void Log(int level, const std::string& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text);
-}
+constexpr MODULE_LOG Log(kUnit);
 
 }  // namespace
 
@@ -44,13 +43,14 @@ std::unique_ptr<AUDIO_IO_MANAGER> AUDIO_IO_JACK::create_object_manager() const {
 }
 
 void AUDIO_IO_JACK::set_manager(AUDIO_IO_JACK_MANAGER* manager, int id) {
-  Log(VMR_LOGGER::SYSTEM, "setting manager to " + (manager ? manager->name() : "null"));
+  Log(VMR_LOGGER::SYSTEM, "setting manager to ", manager ? manager->name() : "null");
   jackmgr_rep = manager;
   myid_rep = id;
 }
 
 void AUDIO_IO_JACK::open() {
   Log(VMR_LOGGER::SYSTEM, "open");
+  has_cut_ = false;
   set_sample_format(sfmt_f32_le);
   set_interleaved_channels(false);
   if (jackmgr_rep) {
@@ -60,8 +60,7 @@ void AUDIO_IO_JACK::open() {
     const int rate = jackmgr_rep->samples_per_second();
     if (AUDIO_IO::samples_per_second() != rate) {
       set_samples_per_second(rate);
-      Log(VMR_LOGGER::SYSTEM,
-          "Note! Locking to audio-server samplerate " + hxu_number_to_string(rate));
+      Log(VMR_LOGGER::SYSTEM, "Note! Locking to audio-server samplerate ", rate);
     }
     if (const int period = jackmgr_rep->buffersize(); buffersize() != period) {
       jackmgr_rep->close(myid_rep);
@@ -105,22 +104,32 @@ bool AUDIO_IO_JACK::finished() const {
   return !is_open() || !jackmgr_rep || !jackmgr_rep->is_open();
 }
 
+void AUDIO_IO_JACK::write_buffer(SAMPLE_BUFFER* buffer) {
+  if (jackmgr_rep && buffer->length_in_samples() > jackmgr_rep->buffersize()) {
+    buffer->set_length_in_samples(jackmgr_rep->buffersize());
+    if (!std::exchange(has_cut_, true))
+      Log(VMR_LOGGER::INFO, "Warning! An effect gives \"", label(),
+          "\" more samples than there is time for; the rest is cut.");
+  }
+  AUDIO_IO_DEVICE::write_buffer(buffer);
+}
+
 int AUDIO_IO_JACK::latency() const {
   return jackmgr_rep ? jackmgr_rep->client_latency(myid_rep) : 0;
 }
 
 void AUDIO_IO_JACK::prepare() {
-  Log(VMR_LOGGER::SYSTEM, "prepare / " + label());
+  Log(VMR_LOGGER::SYSTEM, "prepare / ", label());
   AUDIO_IO_DEVICE::prepare();
 }
 
 void AUDIO_IO_JACK::start() {
-  Log(VMR_LOGGER::SYSTEM, "start / " + label());
+  Log(VMR_LOGGER::SYSTEM, "start / ", label());
   AUDIO_IO_DEVICE::start();
 }
 
 void AUDIO_IO_JACK::stop() {
-  Log(VMR_LOGGER::SYSTEM, "stop / " + label());
+  Log(VMR_LOGGER::SYSTEM, "stop / ", label());
   AUDIO_IO_DEVICE::stop();
 }
 

@@ -32,6 +32,8 @@ class AUDIO_IO_JACK : public AUDIO_IO_DEVICE {
   void open() override;
   void close() override;
   bool finished() const override;
+  /// What is longer than a period is cut.
+  void write_buffer(SAMPLE_BUFFER* buffer) override;
   int read_samples(unsigned char* target, int frames) override;
   void write_samples(const unsigned char* source, int frames) override;
 
@@ -49,4 +51,5 @@ class AUDIO_IO_JACK : public AUDIO_IO_DEVICE {
   AUDIO_IO_JACK_MANAGER* jackmgr_rep = nullptr;
   int myid_rep = 0;
   std::string second_parameter_;
+  bool has_cut_ = false;  ///< since open()
 };

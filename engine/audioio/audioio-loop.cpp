@@ -8,7 +8,8 @@
 
 namespace {
 constexpr char kUnit[] = "audioio-loop";
-}
+constexpr MODULE_LOG Log(kUnit);
+}  // namespace
 
 LOOP_DEVICE::LOOP_DEVICE(int id)
     : AUDIO_OBJECT("loop," + hxu_number_to_string(id), io_readwrite), id_(id) {}
@@ -45,8 +46,7 @@ void LOOP_DEVICE::write_buffer(SAMPLE_BUFFER* buffer) {
   filled_ = true;
   mix_.add_buffer_weighted(*buffer, std::max(registered_outputs_, 1));
   if (registered_outputs_ < writes_)
-    VMR_LOGGER::instance().log_message(VMR_LOGGER::INFO, kUnit,
-                                       "WARNING: Multiple writes without reads!");
+    Log(VMR_LOGGER::INFO, "WARNING: Multiple writes without reads!");
 }
 
 void LOOP_DEVICE::seek_position() {

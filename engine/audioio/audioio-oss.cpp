@@ -15,9 +15,7 @@
 
 namespace {
 
-void Log(int level, const std::string& text) {
-  VMR_LOGGER::instance().log_message(level, "audioio-oss", text);
-}
+constexpr MODULE_LOG Log("audioio-oss");
 
 int DeviceFormat(const VMR_AUDIO_FORMAT& format) {
   switch (format.sample_format()) {
@@ -44,7 +42,7 @@ OSSDEVICE::~OSSDEVICE() {
 }
 
 void OSSDEVICE::open() {
-  Log(VMR_LOGGER::SYSTEM, "open " + label());
+  Log(VMR_LOGGER::SYSTEM, "open ", label());
   // Without waiting: a card that another program uses is an error and not a frozen window.
   const int access = io_mode() == io_read ? O_RDONLY : O_WRONLY;
   descriptor_ = ::open(label().c_str(), access | O_NONBLOCK | O_CLOEXEC);
@@ -88,11 +86,11 @@ void OSSDEVICE::configure() {
   const std::string message = label() + " runs at " + hxu_number_to_string(rate) +
                               "Hz instead of " + hxu_number_to_string(asked_rate) + "Hz.";
   if (precise_sample_rates_) throw SETUP_ERROR(SETUP_ERROR::sample_rate, "AUDIOIO-OSS: " + message);
-  Log(VMR_LOGGER::INFO, "Warning! " + message);
+  Log(VMR_LOGGER::INFO, "Warning! ", message);
 }
 
 void OSSDEVICE::close() {
-  Log(VMR_LOGGER::SYSTEM, "close " + label());
+  Log(VMR_LOGGER::SYSTEM, "close ", label());
   if (is_prepared() || is_running()) stop();
   ::close(descriptor_);
   descriptor_ = -1;
@@ -161,9 +159,12 @@ int OSSDEVICE::transfer(Byte* bytes, int frames, Call call) {
     if (moved > 0) {
       done += moved;
     } else if (moved == 0 || errno != EINTR) {
-      std::fprintf(stderr, "Error when %s %s: %s! Stopping operation.\n",
-                   io_mode() == io_read ? "reading from" : "writing to", label().c_str(),
-                   moved == 0 ? "no more data" : std::strerror(errno));
+      const std::string error = std::string("Error when ") +
+                                (io_mode() == io_read ? "reading from " : "writing to ") + label() +
+                                ": " + (moved == 0 ? "no more data" : std::strerror(errno)) +
+                                "! Stopping operation.";
+      std::fprintf(stderr, "%s\n", error.c_str());
+      report_error(error);
       close();
     }
   }

@@ -4,18 +4,13 @@
 
 #include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
-#include "setup/vmr-object-factory.h"
-
-void AUDIO_IO_PARAMETER_PROXY::log(const std::string& text) const {
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::OBJECTS, kind_.module, kind_.log_prefix + text);
-}
 
 std::string AUDIO_IO_PARAMETER_PROXY::parameter_names() const {
   return std::string(kind_.names) + "," + child()->parameter_names();
 }
 
 void AUDIO_IO_PARAMETER_PROXY::set_parameter(int param, std::string value) {
-  log("set_parameter " + label() + ".");
+  kind_.log(VMR_LOGGER::OBJECTS, "set_parameter ", label(), ".");
   store_parameter(param, std::move(value));
 }
 
@@ -32,24 +27,41 @@ std::string AUDIO_IO_PARAMETER_PROXY::stored_parameter(int param) const {
 }
 
 std::string AUDIO_IO_PARAMETER_PROXY::get_parameter(int param) const {
-  log("get_parameter " + label() + ".");
+  kind_.log(VMR_LOGGER::OBJECTS, "get_parameter ", label(), ".");
   if (param > kind_.own_count && made_) return child()->get_parameter(param - kind_.own_count);
   return stored_parameter(param);
 }
 
+void AUDIO_IO_PARAMETER_PROXY::configure(AUDIO_IO& child) const {
+  for (int i = 1; i <= hxu_count_arguments(child.parameter_names()); ++i)
+    child.set_parameter(i, stored_parameter(i + kind_.own_count));
+}
+
+/// None when the object factory doesn't know the type.
+std::unique_ptr<AUDIO_IO> AUDIO_IO_PARAMETER_PROXY::new_child() const {
+  const std::string type = stored_parameter(kind_.child_type);
+  std::unique_ptr<AUDIO_IO> object;
+  if (!type.empty()) object = factory_(hxu_escape_argument(type));
+  if (object) configure(*object);
+  return object;
+}
+
 bool AUDIO_IO_PARAMETER_PROXY::make_child() {
   if (made_) return known_;
-  // The factory takes an option apart; this is one argument of it.
-  std::string type = stored_parameter(kind_.child_type);
-  type = hxu_replace_all(hxu_replace_all(type, ",", "\\,"), ":", "\\:");
-  std::unique_ptr<AUDIO_IO> object;
-  if (!type.empty()) object = VMR_OBJECT_FACTORY::create_audio_object(type);
+  std::unique_ptr<AUDIO_IO> object = new_child();
   known_ = object != nullptr;
-  if (known_) set_child(std::move(object));
-  for (int i = 1; i <= hxu_count_arguments(child()->parameter_names()); ++i)
-    child()->set_parameter(i, stored_parameter(i + kind_.own_count));
+  if (known_)
+    set_child(std::move(object));
+  else
+    configure(*child());
   made_ = true;
   return known_;
+}
+
+std::string AUDIO_IO_PARAMETER_PROXY::file_name() const {
+  if (made_) return child()->file_name();
+  const std::unique_ptr<AUDIO_IO> object = new_child();
+  return object ? object->file_name() : "";
 }
 
 void AUDIO_IO_PARAMETER_PROXY::seek_child(int64_t position) {

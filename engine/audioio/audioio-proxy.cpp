@@ -24,6 +24,11 @@ void AUDIO_IO_PROXY::set_parameter(int param, std::string value) {
   child_->set_parameter(param, std::move(value));
 }
 
+std::string AUDIO_IO_PROXY::error() const {
+  const std::string own = AUDIO_IO::error();
+  return own.empty() ? child_->error() : own;
+}
+
 void AUDIO_IO_PROXY::set_buffersize(int samples) {
   buffersize_rep = samples;
   child_->set_buffersize(samples);

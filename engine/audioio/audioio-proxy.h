@@ -27,12 +27,15 @@ class AUDIO_IO_PROXY : public AUDIO_IO {
   bool supports_seeking() const override { return child()->supports_seeking(); }
   bool finite_length_stream() const override { return child()->finite_length_stream(); }
   bool locked_audio_format() const override { return child()->locked_audio_format(); }
+  std::string file_name() const override { return child()->file_name(); }
 
   void set_buffersize(int samples) override;
   int buffersize() const override { return buffersize_rep; }
   void read_buffer(SAMPLE_BUFFER* buffer) override { child()->read_buffer(buffer); }
   void write_buffer(SAMPLE_BUFFER* buffer) override { child()->write_buffer(buffer); }
   bool finished() const override { return child()->finished(); }
+  std::string error() const override;
+  void flush(bool ended) override { child()->flush(ended); }
   void seek_position() override { child()->seek_position(); }
 
   // These change the proxy and its child.

@@ -19,22 +19,24 @@ constexpr int kLowQuality = 5, kDefaultQuality = 50, kHighQuality = 100;
 
 }  // namespace
 
-AUDIO_IO_RESAMPLE::AUDIO_IO_RESAMPLE()
-    : AUDIO_OBJECT(KIND{"audioio-resample", "", "resample,srate", 2, 3}) {}
+AUDIO_IO_RESAMPLE::AUDIO_IO_RESAMPLE(AUDIO_OBJECT_FACTORY factory)
+    : AUDIO_OBJECT(factory, KIND{MODULE_LOG("audioio-resample"), "resample,srate", 2, 3}) {}
 
 void AUDIO_IO_RESAMPLE::set_parameter(int param, std::string value) {
-  log("set_parameter " + label() + " to value " + value + ".");
+  kind_.log(VMR_LOGGER::OBJECTS, "set_parameter ", label(), " to value ", value, ".");
   if (param == 1) {
     quality_ = value == "resample-hq"   ? kHighQuality
                : value == "resample-lq" ? kLowQuality
                                         : kDefaultQuality;
-    log(quality_ == kHighQuality  ? "using high-quality resampler"
-        : quality_ == kLowQuality ? "using low-quality resampler"
-                                  : "using default resampler");
+    kind_.log(VMR_LOGGER::OBJECTS, quality_ == kHighQuality  ? "using high-quality resampler"
+                                   : quality_ == kLowQuality ? "using low-quality resampler"
+                                                             : "using default resampler");
   } else if (param == 2) {
     child_rate_ = value == "auto" ? 0 : hxu_string_to_int(value);
-    log(value == "auto" ? "resampling with automatic detection of child srate"
-                        : "resampling w/ child srate of " + hxu_number_to_string(child_rate_));
+    kind_.log(VMR_LOGGER::OBJECTS,
+              value == "auto"
+                  ? "resampling with automatic detection of child srate"
+                  : "resampling w/ child srate of " + hxu_number_to_string(child_rate_));
   }
   store_parameter(param, std::move(value));
 }
@@ -55,7 +57,7 @@ void AUDIO_IO_RESAMPLE::set_buffersize(int samples) {
 }
 
 void AUDIO_IO_RESAMPLE::open() {
-  log("open " + label() + ".");
+  kind_.log(VMR_LOGGER::OBJECTS, "open ", label(), ".");
   if (io_mode() != io_read)
     throw SETUP_ERROR(SETUP_ERROR::io_mode,
                       "AUDIOIO-RESAMPLE: 'io_write' and 'io_readwrite' modes are not supported.");
@@ -76,10 +78,9 @@ void AUDIO_IO_RESAMPLE::open() {
   const float psfactor = static_cast<float>(rate) / static_cast<float>(child_rate_);
   child_buffersize_ =
       std::max(static_cast<int>(std::floor(static_cast<float>(buffersize()) / psfactor)), 1);
-  log((STRING_BUILDER(2) << "open(); psfactor=" << psfactor << ", child_srate=" << child_rate_
-                         << ", srate=" << rate << ", bsize=" << buffersize()
-                         << ", c-bsize=" << child_buffersize_ << ".")
-          .text());
+  kind_.log(VMR_LOGGER::OBJECTS, "open(); psfactor=", hxu_number_to_string(psfactor, 2),
+            ", child_srate=", child_rate_, ", srate=", rate, ", bsize=", buffersize(),
+            ", c-bsize=", child_buffersize_, ".");
 
   child()->set_buffersize(child_buffersize_);
   child()->set_io_mode(io_mode());
@@ -112,7 +113,7 @@ void AUDIO_IO_RESAMPLE::prepare_converter() {
 }
 
 void AUDIO_IO_RESAMPLE::seek_position() {
-  log((STRING_BUILDER() << "seek_position " << position_in_samples() << ".").text());
+  kind_.log(VMR_LOGGER::OBJECTS, "seek_position ", position_in_samples(), ".");
   finished_ = false;
   if (child_rate_ <= 0) return;
   seek_child(position_in_samples() * child_rate_ / samples_per_second());

@@ -12,7 +12,7 @@
 /// choose the quality.
 class AUDIO_IO_RESAMPLE : public AUDIO_OBJECT<AUDIO_IO_RESAMPLE, AUDIO_IO_PARAMETER_PROXY> {
  public:
-  AUDIO_IO_RESAMPLE();
+  explicit AUDIO_IO_RESAMPLE(AUDIO_OBJECT_FACTORY factory);
 
   std::string name() const override { return "Resample => " + child()->name(); }
   void set_parameter(int param, std::string value) override;

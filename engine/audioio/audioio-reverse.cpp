@@ -9,10 +9,11 @@ namespace {
 constexpr char kUnit[] = "audioio-reverse";
 }
 
-AUDIO_IO_REVERSE::AUDIO_IO_REVERSE() : AUDIO_OBJECT(KIND{kUnit, "", "reverse", 1, 2}) {}
+AUDIO_IO_REVERSE::AUDIO_IO_REVERSE(AUDIO_OBJECT_FACTORY factory)
+    : AUDIO_OBJECT(factory, KIND{MODULE_LOG(kUnit), "reverse", 1, 2}) {}
 
 void AUDIO_IO_REVERSE::open() {
-  log("open " + label() + ".");
+  kind_.log(VMR_LOGGER::OBJECTS, "open ", label(), ".");
   if (io_mode() != io_read)
     throw SETUP_ERROR(SETUP_ERROR::io_mode, "AUDIOIO-REVERSE: Reversed writing not supported!");
   make_child();
@@ -33,7 +34,7 @@ void AUDIO_IO_REVERSE::open() {
 
 void AUDIO_IO_REVERSE::seek_position() {
   finished_ = false;
-  log((STRING_BUILDER() << "seek_position " << position_in_samples() << ".").text());
+  kind_.log(VMR_LOGGER::OBJECTS, "seek_position ", position_in_samples(), ".");
 }
 
 void AUDIO_IO_REVERSE::read_buffer(SAMPLE_BUFFER* buffer) {

@@ -8,7 +8,7 @@
 /// Plays an input backwards: reverse,take1.wav
 class AUDIO_IO_REVERSE : public AUDIO_OBJECT<AUDIO_IO_REVERSE, AUDIO_IO_PARAMETER_PROXY> {
  public:
-  AUDIO_IO_REVERSE();
+  explicit AUDIO_IO_REVERSE(AUDIO_OBJECT_FACTORY factory);
 
   std::string name() const override { return "Reverse => " + child()->name(); }
   int supported_io_modes() const override { return io_read; }

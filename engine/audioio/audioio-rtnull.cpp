@@ -10,8 +10,7 @@
 namespace {
 
 constexpr char kUnit[] = "audioio-rtnull";
-
-void Log(const char* text) { VMR_LOGGER::instance().log_message(VMR_LOGGER::OBJECTS, kUnit, text); }
+constexpr MODULE_LOG Log(kUnit);
 
 }  // namespace
 
@@ -28,7 +27,7 @@ REALTIME_NULL::~REALTIME_NULL() {
 }
 
 void REALTIME_NULL::open() {
-  Log("open");
+  Log(VMR_LOGGER::OBJECTS, "open");
   buffer_count_ = max_buffers() ? 8 : 3;
   buffer_time_ =
       std::chrono::nanoseconds(1'000'000'000LL * buffersize() / std::max(samples_per_second(), 1));
@@ -41,19 +40,19 @@ int REALTIME_NULL::prefill_space() const {
 }
 
 void REALTIME_NULL::prepare() {
-  Log("prepare");
+  Log(VMR_LOGGER::OBJECTS, "prepare");
   transferred_ = Clock::duration::zero();
   AUDIO_IO_DEVICE::prepare();
 }
 
 void REALTIME_NULL::start() {
-  Log("start");
+  Log(VMR_LOGGER::OBJECTS, "start");
   start_ = Clock::now();
   AUDIO_IO_DEVICE::start();
 }
 
 void REALTIME_NULL::stop() {
-  Log("stop");
+  Log(VMR_LOGGER::OBJECTS, "stop");
   AUDIO_IO_DEVICE::stop();
 }
 

@@ -4,19 +4,21 @@
 
 namespace {
 constexpr char kUnit[] = "audioio-typeselect";
-}
+constexpr MODULE_LOG Log(kUnit);
+}  // namespace
 
-AUDIO_IO_TYPESELECT::AUDIO_IO_TYPESELECT()
-    : AUDIO_OBJECT(KIND{kUnit, "(audioio-typeselect) ", "typeselect,format", 2, 2}) {}
+AUDIO_IO_TYPESELECT::AUDIO_IO_TYPESELECT(AUDIO_OBJECT_FACTORY factory)
+    : AUDIO_OBJECT(factory,
+                   KIND{MODULE_LOG(kUnit, "(audioio-typeselect) "), "typeselect,format", 2, 2}) {}
 
 void AUDIO_IO_TYPESELECT::open() {
-  log("open " + label() + ".");
+  kind_.log(VMR_LOGGER::OBJECTS, "open ", label(), ".");
   if (!make_child()) {
     const std::string problem =
         "AUDIOIO-TYPESELECT: Unknown object type \"" + get_parameter(2) + "\".";
     // A null object would take a recording and lose it.
     if (io_mode() != io_read) throw SETUP_ERROR(SETUP_ERROR::object_type, problem);
-    VMR_LOGGER::instance().log_message(VMR_LOGGER::INFO, kUnit, "WARNING: " + problem);
+    Log(VMR_LOGGER::INFO, "WARNING: ", problem);
   }
   pre_child_open();
   child()->open();

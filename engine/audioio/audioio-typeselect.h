@@ -9,7 +9,7 @@
 /// typeselect,.raw,take1.dat
 class AUDIO_IO_TYPESELECT : public AUDIO_OBJECT<AUDIO_IO_TYPESELECT, AUDIO_IO_PARAMETER_PROXY> {
  public:
-  AUDIO_IO_TYPESELECT();
+  explicit AUDIO_IO_TYPESELECT(AUDIO_OBJECT_FACTORY factory);
 
   std::string name() const override { return "Typeselect => " + child()->name(); }
   void open() override;

@@ -1,5 +1,8 @@
 #include "audioio/audioio.h"
 
+#include <algorithm>
+#include <mutex>
+
 #include "audioio/audioio-manager.h"
 #include "base/dbc.h"
 #include "base/hxu_utils.h"
@@ -7,7 +10,11 @@
 
 namespace {
 constexpr char kUnit[] = "audioio";
-}
+constexpr MODULE_LOG Log(kUnit);
+
+/// Guards the errors of all objects: there are few.
+std::mutex error_lock;
+}  // namespace
 
 AUDIO_IO::~AUDIO_IO() { DBC_CHECK(!open_, "is_open() != true"); }
 
@@ -23,12 +30,39 @@ void AUDIO_IO::open() {
   DBC_REQUIRE(bytes_per_sample() > 0, "sample_format() != VMR_AUDIO_FORMAT::sfmt_none");
   DBC_REQUIRE(samples_per_second() > 0, "samples_per_second() > 0");
   open_ = true;
+  {
+    const std::lock_guard lock(error_lock);
+    error_.clear();
+  }
   seek_position();
 }
 
 void AUDIO_IO::close() {
   DBC_REQUIRE(open_, "is_open() == true");
   open_ = false;
+}
+
+std::string AUDIO_IO::error() const {
+  const std::lock_guard lock(error_lock);
+  return error_;
+}
+
+void AUDIO_IO::report_error(const std::string& text) {
+  {
+    const std::lock_guard lock(error_lock);
+    if (!error_.empty()) return;
+    error_ = text;
+  }
+  Log(VMR_LOGGER::ERROR, text);
+}
+
+void AUDIO_IO::write_silence(int64_t samples) {
+  constexpr int64_t kBlock = 4096;
+  SAMPLE_BUFFER silence(static_cast<int>(std::min(samples, kBlock)), channels());
+  for (; samples > 0 && !finished(); samples -= kBlock) {
+    silence.set_length_in_samples(static_cast<int>(std::min(samples, kBlock)));
+    write_buffer(&silence);
+  }
 }
 
 int AUDIO_IO::samples_per_second() const {
@@ -40,10 +74,7 @@ int AUDIO_IO::samples_per_second() const {
 void AUDIO_IO::set_samples_per_second(int rate) {
   VMR_AUDIO_FORMAT::set_samples_per_second(rate);
   VMR_AUDIO_POSITION::set_samples_per_second(rate);
-  VMR_LOGGER::instance().log_message(
-      VMR_LOGGER::OBJECTS, kUnit,
-      (STRING_BUILDER() << "set srate, aobj '" << name() << ":" << label_ << "' to " << rate << ".")
-          .text());
+  Log(VMR_LOGGER::OBJECTS, "set srate, aobj '", name(), ":", label_, "' to ", rate, ".");
 }
 
 void AUDIO_IO::assign_audio_format(const VMR_AUDIO_FORMAT& format) {
@@ -52,11 +83,8 @@ void AUDIO_IO::assign_audio_format(const VMR_AUDIO_FORMAT& format) {
 }
 
 void AUDIO_IO::seek_position() {
-  VMR_LOGGER::instance().log_message(
-      VMR_LOGGER::OBJECTS, kUnit,
-      (STRING_BUILDER() << "seek position, aobj '" << label_ << "' to pos in sec "
-                        << position_in_seconds_ceiling() << ".")
-          .text());
+  Log(VMR_LOGGER::OBJECTS, "seek position, aobj '", label_, "' to pos in sec ",
+      position_in_seconds_ceiling(), ".");
 }
 
 std::string AUDIO_IO::format_status() const {

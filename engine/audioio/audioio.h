@@ -75,6 +75,8 @@ class AUDIO_IO : public DYNAMIC_OBJECT<std::string>,
   /// Fills the buffer, which takes the channel count and the number of samples that there were.
   virtual void read_buffer(SAMPLE_BUFFER* buffer) = 0;
   virtual void write_buffer(SAMPLE_BUFFER* buffer) = 0;
+  /// Until the object has finished.
+  void write_silence(int64_t samples);
 
   /// Derived classes do their own work, then call this one, which seeks to the position set before.
   /// Throws SETUP_ERROR.
@@ -85,6 +87,16 @@ class AUDIO_IO : public DYNAMIC_OBJECT<std::string>,
 
   /// The end of an input was reached, or an error has occurred.
   virtual bool finished() const = 0;
+  /// What has kept the object from reading or writing all of its sound since open(), close()
+  /// included: `Unable to write all of "take.wav": No space left on device.` The first error
+  /// counts; empty without one. The object may go on in spite of it. Any thread may ask.
+  virtual std::string error() const;
+  /// Logs an error and keeps it for error(). Also for whoever reads or writes the object.
+  void report_error(const std::string& text);
+
+  /// Brings what was written so far into the file, where other programs find it. `ended`: nothing
+  /// more will be written until the next open().
+  virtual void flush([[maybe_unused]] bool ended) {}
 
   virtual bool nonblocking_mode() const { return nonblocking_; }
   void toggle_nonblocking_mode(bool on) { nonblocking_ = on; }
@@ -104,6 +116,9 @@ class AUDIO_IO : public DYNAMIC_OBJECT<std::string>,
   /// Moves the file or stream to the position; called after each seek.
   void seek_position() override;
 
+  /// The file that it reads or writes, also while it is closed. Empty for what has none, such as a
+  /// device.
+  virtual std::string file_name() const { return ""; }
   const std::string& label() const { return label_; }
   void set_label(std::string label) { label_ = std::move(label); }
   int io_mode() const { return io_mode_; }
@@ -124,4 +139,5 @@ class AUDIO_IO : public DYNAMIC_OBJECT<std::string>,
   int io_mode_;
   bool nonblocking_ = false;
   bool open_ = false;
+  std::string error_;
 };

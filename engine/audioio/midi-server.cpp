@@ -21,9 +21,7 @@ namespace {
 constexpr char kUnit[] = "midi-server";
 constexpr int kIdleMilliseconds = 50;
 
-void Log(int level, const STRING_BUILDER& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
-}
+constexpr MODULE_LOG Log(kUnit);
 
 }  // namespace
 
@@ -39,14 +37,12 @@ MIDI_SERVER::~MIDI_SERVER() {
 
 void MIDI_SERVER::register_client(MIDI_IO* device) {
   clients_rep.push_back(device);
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                               << "Registering client " << clients_rep.size() - 1 << ".");
+  Log(VMR_LOGGER::OBJECTS, "Registering client ", clients_rep.size() - 1, ".");
 }
 
 void MIDI_SERVER::register_handler(MIDI_HANDLER* handler) {
   handlers_.push_back(handler);
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                               << "Registering handler " << handlers_.size() - 1 << ".");
+  Log(VMR_LOGGER::OBJECTS, "Registering handler ", handlers_.size() - 1, ".");
 }
 
 void MIDI_SERVER::set_last_controller_value(int channel, int controller, int value) {
@@ -63,11 +59,11 @@ void MIDI_SERVER::enable() {
   if (enabled_) return;
   reset_input_parser();
   exit_request_ = running_ = false;
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "enabling");
+  Log(VMR_LOGGER::OBJECTS, "enabling");
   try {
     thread_ = std::thread(&MIDI_SERVER::run, this);
   } catch (const std::system_error&) {
-    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "pthread_create failed, exiting");
+    Log(VMR_LOGGER::INFO, "pthread_create failed, exiting");
     std::exit(1);
   }
   enabled_ = true;
@@ -76,7 +72,7 @@ void MIDI_SERVER::enable() {
 void MIDI_SERVER::disable() {
   DBC_REQUIRE(is_enabled(), "is_enabled() == true");
   if (!enabled_) return;
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "disabling");
+  Log(VMR_LOGGER::OBJECTS, "disabling");
   running_ = false;
   exit_request_ = true;
   eventfd_write(wake_, 1);
@@ -87,7 +83,7 @@ void MIDI_SERVER::disable() {
 void MIDI_SERVER::start() {
   running_ = true;
   eventfd_write(wake_, 1);
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "starting processing");
+  Log(VMR_LOGGER::OBJECTS, "starting processing");
   send_mmc_command(3);  // deferred play
   if (send_sync_) send_midi_byte(0xfa, "start");
 }
@@ -95,15 +91,14 @@ void MIDI_SERVER::start() {
 void MIDI_SERVER::stop() {
   running_ = false;
   eventfd_write(wake_, 1);
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "stopping processing");
+  Log(VMR_LOGGER::OBJECTS, "stopping processing");
   send_mmc_command(1);  // stop
   if (send_sync_) send_midi_byte(0xfc, "stop");
 }
 
 void MIDI_SERVER::send_mmc_command(int command) {
   for (const int id : mmc_send_ids_) {
-    Log(VMR_LOGGER::SYSTEM,
-        STRING_BUILDER() << "Sending MMC message " << command << " to device-id " << id << ".");
+    Log(VMR_LOGGER::SYSTEM, "Sending MMC message ", command, " to device-id ", id, ".");
     const unsigned char message[] = {
         0xf0, 0x7f, static_cast<unsigned char>(id), 6, static_cast<unsigned char>(command), 0xf7};
     send_midi_bytes(1, message, sizeof message);
@@ -111,7 +106,7 @@ void MIDI_SERVER::send_mmc_command(int command) {
 }
 
 void MIDI_SERVER::send_midi_byte(unsigned char byte, const char* name) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Sending MIDI-" << name << " message.");
+  Log(VMR_LOGGER::SYSTEM, "Sending MIDI-", name, " message.");
   send_midi_bytes(1, &byte, 1);
 }
 
@@ -135,12 +130,11 @@ void MIDI_SERVER::run() {
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
   if (raised_priority_) {
     if (hxu_set_current_thread_scheduling(SCHED_FIFO, priority_) != 0)
-      Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Unable to change scheduling policy!");
+      Log(VMR_LOGGER::SYSTEM, "Unable to change scheduling policy!");
     else
-      Log(VMR_LOGGER::INFO, STRING_BUILDER()
-                                << "Using realtime-scheduling (SCHED_FIFO:" << priority_ << ").");
+      Log(VMR_LOGGER::INFO, "Using realtime-scheduling (SCHED_FIFO:", priority_, ").");
   }
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "Hey, in the I/O loop!");
+  Log(VMR_LOGGER::OBJECTS, "Hey, in the I/O loop!");
 
   bool failed = false;
   while (!exit_request_) {
@@ -154,7 +148,7 @@ void MIDI_SERVER::run() {
     eventfd_read(wake_, &ignored);
     if (listens && (ended || entries[1].revents)) failed = !read_input(device);
   }
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "exiting MIDI-server thread");
+  Log(VMR_LOGGER::SYSTEM, "exiting MIDI-server thread");
 }
 
 bool MIDI_SERVER::read_input(MIDI_IO* device) {

@@ -14,9 +14,7 @@ namespace {
 
 constexpr size_t kParserBytes = 16;  // any message but a system-exclusive one
 
-void Log(const std::string& text) {
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::SYSTEM, "midiio-aseq", text);
-}
+constexpr MODULE_LOG Log("midiio-aseq");
 
 bool IsWanted(const snd_seq_event_t& event) {
   constexpr std::array<int, 5> kTypes = {SND_SEQ_EVENT_CONTROLLER, SND_SEQ_EVENT_CONTROL14,
@@ -53,7 +51,7 @@ MIDI_IO_ASEQ* MIDI_IO_ASEQ::clone() const {
 
 void MIDI_IO_ASEQ::open() {
   const bool reads = io_mode() != io_write, writes = io_mode() != io_read;
-  Log("Opening ALSA sequencer");
+  Log(VMR_LOGGER::SYSTEM, "Opening ALSA sequencer");
   const int direction = (reads ? SND_SEQ_OPEN_INPUT : 0) | (writes ? SND_SEQ_OPEN_OUTPUT : 0);
   if (snd_seq_open(&sequencer_, "default", direction, SND_SEQ_NONBLOCK) < 0) return;
   snd_seq_set_client_name(sequencer_, "volmira");
@@ -102,7 +100,7 @@ long MIDI_IO_ASEQ::read_bytes(void* target, long bytes) {
     const int result = receive();
     if (result < 0) {
       failed_ = true;
-      Log(std::string("error while reading from ALSA sequencer: ") + snd_strerror(result));
+      Log(VMR_LOGGER::SYSTEM, "error while reading from ALSA sequencer: ", snd_strerror(result));
       return result;
     }
     if (result == 0) break;
@@ -118,7 +116,7 @@ int MIDI_IO_ASEQ::receive() {
   const int result = snd_seq_event_input(sequencer_, &event);
   if (result == -EAGAIN) return 0;
   if (result == -ENOSPC) {  // more came than was read in time; it goes on with the next event
-    Log("The ALSA sequencer has lost events.");
+    Log(VMR_LOGGER::SYSTEM, "The ALSA sequencer has lost events.");
     return 1;
   }
   if (result < 0 || !event) return result;

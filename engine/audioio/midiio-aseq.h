@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "audioio/midiio.h"
-#include "base/relaxed.h"
+#include "basics/relaxed.h"
 
 /// A port of the ALSA sequencer. Parameter 2 is the address of the port that it is connected to,
 /// such as "64:0" or "Keyboard"; others can be connected from outside.
@@ -43,5 +43,5 @@ class MIDI_IO_ASEQ : public MIDI_IO {
   struct snd_midi_event* parser_ = nullptr;
   int port_ = -1;
   std::vector<unsigned char> received_;
-  RELAXED<bool> failed_ = false;
+  Relaxed<bool> failed_ = false;
 };

@@ -8,6 +8,8 @@
 
 #include "base/vmr-logger.h"
 
+constexpr MODULE_LOG Log("midiio-raw");
+
 MIDI_IO_RAW::MIDI_IO_RAW(std::string device_name)
     : MIDI_IO("rawmidi"), device_name_(std::move(device_name)) {}
 
@@ -36,8 +38,7 @@ void MIDI_IO_RAW::open() {
   int flags = O_CLOEXEC | O_NOCTTY;
   flags |= io_mode() == io_read ? O_RDONLY : io_mode() == io_write ? O_WRONLY : O_RDWR;
   if (nonblocking_mode()) flags |= O_NONBLOCK;
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::SYSTEM, "midiio-raw",
-                                     "Opening midi device \"" + device_name_ + "\".");
+  Log(VMR_LOGGER::SYSTEM, "Opening midi device \"", device_name_, "\".");
   descriptor_ = ::open(device_name_.c_str(), flags);
   set_open(descriptor_ >= 0);
   finished_ = false;

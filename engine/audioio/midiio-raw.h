@@ -3,7 +3,7 @@
 #include <string>
 
 #include "audioio/midiio.h"
-#include "base/relaxed.h"
+#include "basics/relaxed.h"
 
 /// A MIDI device file, or anything else that gives or takes bytes; parameter 2 is its name.
 class MIDI_IO_RAW : public MIDI_IO {
@@ -31,5 +31,5 @@ class MIDI_IO_RAW : public MIDI_IO {
  private:
   std::string device_name_;
   int descriptor_ = -1;
-  RELAXED<bool> finished_ = false;
+  Relaxed<bool> finished_ = false;
 };

@@ -9,12 +9,8 @@
 //   DBC_REQUIRE(index >= 0, "index >= 0");
 #pragma once
 
-#include <cstdio>
-
 /// Prints the warning of a contract that has been found broken.
-inline void dbc_warn(const char* kind, const char* condition, const char* unit, int line) {
-  std::fprintf(stderr, "Warning: %s failed - \"%s\", %s, %d.\n", kind, condition, unit, line);
-}
+void dbc_warn(const char* kind, const char* condition, const char* unit, int line);
 
 #define DBC_TEST_(kind, condition, text) \
   ((condition) ? void() : dbc_warn(kind, text, kUnit, __LINE__))

@@ -14,12 +14,6 @@ namespace {
 constexpr char kUnit[] = "hxu_utils";
 constexpr char kWhiteSpace[] = " \t\n\v\f\r";
 
-template <typename Integer>
-std::string IntegerToString(Integer value) {
-  char text[24];
-  return {text, std::to_chars(text, text + sizeof text, value).ptr};
-}
-
 /// What stands behind white space and a plus sign.
 std::string_view SkipToNumber(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(kWhiteSpace), text.size()));
@@ -51,21 +45,6 @@ std::string Escape(const std::string& text, std::string_view characters) {
 std::string hxu_number_to_string(double value, int precision) {
   return NumberText(value, precision < 0 ? 6 : precision).substr(0, 31);
 }
-
-std::string hxu_number_to_string(float value, int precision) {
-  return hxu_number_to_string(static_cast<double>(value), precision);
-}
-
-std::string hxu_number_to_string(int value) { return IntegerToString(value); }
-std::string hxu_number_to_string(unsigned short value) { return IntegerToString<int>(value); }
-std::string hxu_number_to_string(signed char value) { return IntegerToString<int>(value); }
-std::string hxu_number_to_string(unsigned char value) { return IntegerToString<int>(value); }
-std::string hxu_number_to_string(bool value) { return value ? "1" : "0"; }
-std::string hxu_number_to_string(unsigned int value) { return IntegerToString(value); }
-std::string hxu_number_to_string(long value) { return IntegerToString(value); }
-std::string hxu_number_to_string(unsigned long value) { return IntegerToString(value); }
-std::string hxu_number_to_string(long long value) { return IntegerToString(value); }
-std::string hxu_number_to_string(unsigned long long value) { return IntegerToString(value); }
 
 std::string hxu_number_to_string(const void* value) {
   char text[24];
@@ -248,4 +227,8 @@ std::string hxu_get_argument(int n, const std::string& option) {
 
 int hxu_count_arguments(const std::string& option) {
   return static_cast<int>(hxu_get_arguments(option).size());
+}
+
+std::string hxu_escape_argument(const std::string& text) {
+  return hxu_replace_all(hxu_replace_all(text, ",", "\\,"), ":", "\\:");
 }

@@ -1,23 +1,17 @@
 // Texts and numbers. Nothing here depends on the user's locale.
 #pragma once
 
+#include <concepts>
 #include <string>
 #include <string_view>
 #include <vector>
 
 /// Numbers as text. A double has at most 31 characters: what is longer is cut.
 std::string hxu_number_to_string(double value, int precision);
-std::string hxu_number_to_string(float value, int precision);
-std::string hxu_number_to_string(int value);
-std::string hxu_number_to_string(unsigned short value);
-std::string hxu_number_to_string(signed char value);
-std::string hxu_number_to_string(unsigned char value);
-std::string hxu_number_to_string(bool value);
-std::string hxu_number_to_string(unsigned int value);
-std::string hxu_number_to_string(long value);
-std::string hxu_number_to_string(unsigned long value);
-std::string hxu_number_to_string(long long value);
-std::string hxu_number_to_string(unsigned long long value);
+template <std::integral INTEGER>
+std::string hxu_number_to_string(INTEGER value) {
+  return std::to_string(value);
+}
 std::string hxu_number_to_string(const void* value);
 
 /// The number that a text begins with, after white space; 0 when there is none. A double is never
@@ -41,12 +35,8 @@ class STRING_BUILDER {
     if (value != '\0') text_ += value;
     return *this;
   }
-  STRING_BUILDER& operator<<(int value) { return append(hxu_number_to_string(value)); }
-  STRING_BUILDER& operator<<(unsigned int value) { return append(hxu_number_to_string(value)); }
-  STRING_BUILDER& operator<<(long value) { return append(hxu_number_to_string(value)); }
-  STRING_BUILDER& operator<<(unsigned long value) { return append(hxu_number_to_string(value)); }
-  STRING_BUILDER& operator<<(long long value) { return append(hxu_number_to_string(value)); }
-  STRING_BUILDER& operator<<(unsigned long long value) {
+  template <std::integral INTEGER>
+  STRING_BUILDER& operator<<(INTEGER value) {
     return append(hxu_number_to_string(value));
   }
   STRING_BUILDER& operator<<(double value) {
@@ -113,3 +103,5 @@ std::vector<std::string> hxu_get_arguments(const std::string& option);
 /// Argument n, counted from 1, of `hxu_get_arguments`; empty when there are fewer.
 std::string hxu_get_argument(int n, const std::string& option);
 int hxu_count_arguments(const std::string& option);
+/// The text as one argument: with a backslash before each comma and colon.
+std::string hxu_escape_argument(const std::string& text);

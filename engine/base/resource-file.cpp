@@ -7,16 +7,15 @@
 #include "basics/safe_file.h"
 
 namespace {
-constexpr char kUnit[] = "resource-file.cpp";
-}
+constexpr MODULE_LOG Log("resource-file.cpp");
+}  // namespace
 
 RESOURCE_FILE::RESOURCE_FILE(const std::string& file_name) : file_name_(file_name) {
   if (!file_name.empty()) load();
 }
 
 void RESOURCE_FILE::load() {
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::FUNCTION, kUnit,
-                                     "Loading file " + file_name_ + ".");
+  Log(VMR_LOGGER::FUNCTION, "Loading file ", file_name_, ".");
   entries_.clear();
   modified_ = false;
   std::ifstream file(file_name_);
@@ -46,15 +45,12 @@ void RESOURCE_FILE::load() {
 }
 
 void RESOURCE_FILE::save() {
-  VMR_LOGGER_INTERFACE& logger = VMR_LOGGER::instance();
-  logger.log_message(VMR_LOGGER::OBJECTS, kUnit, "Saving file " + file_name_ + ".");
+  Log(VMR_LOGGER::OBJECTS, "Saving file ", file_name_, ".");
   std::string content;
   for (const Entry& entry : entries_) content += entry.text + "\n";
   const std::error_code error = ReplaceFile(file_name_, content);
   modified_ = static_cast<bool>(error);
-  if (error)
-    logger.log_message(VMR_LOGGER::ERROR, kUnit,
-                       "Unable to save file " + file_name_ + ": " + error.message() + ".");
+  if (error) Log(VMR_LOGGER::ERROR, "Unable to save file ", file_name_, ": ", error.message(), ".");
 }
 
 std::string RESOURCE_FILE::resource(const std::string& key) const {

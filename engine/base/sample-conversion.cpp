@@ -75,7 +75,7 @@ struct F32 {
   using Code = uint32_t;
   static constexpr int kBytes = 4;
 
-  static float Decode(Code code) { return std::bit_cast<float>(code); }
+  static float Decode(Code code) { return finite_sample(std::bit_cast<float>(code)); }
   static Code Encode(float x) { return std::bit_cast<Code>(x); }
 };
 

@@ -18,14 +18,11 @@ struct DeleteConverter {
   void operator()(SRC_STATE* state) const { src_delete(state); }
 };
 
-void Log(int level, const std::string& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text);
-}
+constexpr MODULE_LOG Log(kUnit);
 
 void LogSize(const char* event, int channels, int length) {
-  Log(VMR_LOGGER::FUNCTION, (STRING_BUILDER() << "Buffer " << event << ", channels: " << channels
-                                              << ", length-samples: " << length << ".")
-                                .text());
+  Log(VMR_LOGGER::FUNCTION, "Buffer ", event, ", channels: ", channels,
+      ", length-samples: ", length, ".");
 }
 
 double Ratio(int from_rate, int to_rate) {
@@ -156,6 +153,11 @@ void SAMPLE_BUFFER::set_length_in_samples(int length) {
 
 void SAMPLE_BUFFER::reserve_length_in_samples(int length) {
   if (length > reserved_samples_rep) reserve(2 * length);
+}
+
+void SAMPLE_BUFFER::reserve_like(const SAMPLE_BUFFER& other) {
+  reserve_channels(static_cast<int>(other.buffer.size()));
+  if (reserved_samples_rep < other.reserved_samples_rep) reserve(other.reserved_samples_rep);
 }
 
 void SAMPLE_BUFFER::silence() { silence_range(0, buffersize_rep); }

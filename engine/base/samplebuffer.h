@@ -29,6 +29,8 @@ class SAMPLE_BUFFER {
   /// Allocate without changing the channel count or the length.
   void reserve_channels(int count);
   void reserve_length_in_samples(int length);
+  /// Makes room for all that the other buffer has room for.
+  void reserve_like(const SAMPLE_BUFFER& other);
 
   void silence();
   /// From start_pos up to but without end_pos.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "base/relaxed.h"
+#include "basics/relaxed.h"
 
 /// Base of everything that knows its sample rate.
 class VMR_SAMPLERATE_AWARE {
@@ -63,7 +63,7 @@ class VMR_AUDIO_POSITION : public VMR_SAMPLERATE_AWARE {
   double to_seconds(int64_t samples) const;
   int64_t to_samples(double seconds) const;
 
-  RELAXED<int64_t> position_ = 0;  // the engine moves it while others look
+  Relaxed<int64_t> position_ = 0;  // the engine moves it while others look
   int64_t length_ = 0;
   bool length_set_ = false;
 };

@@ -6,13 +6,49 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
+#include <csetjmp>
+#include <csignal>
 #include <cstring>
+
+namespace {
+
+// What another program has cut off a file is still in the mapping, but whoever touches it gets a
+// signal. While a thread copies, that ends its copy, not the program.
+
+thread_local sigjmp_buf* copying = nullptr;
+struct sigaction others;
+
+void HandleBusError(int) {
+  if (copying != nullptr) siglongjmp(*copying, 1);
+  sigaction(SIGBUS, &others, nullptr);  // which gets the same signal again
+}
+
+bool InstallHandler() {
+  struct sigaction ours = {};
+  ours.sa_handler = HandleBusError;
+  ours.sa_flags = SA_NODEFER;  // it doesn't return
+  return sigaction(SIGBUS, &ours, &others) == 0;
+}
+
+bool CopyMapped(void* to, const void* from, int64_t bytes) {
+  [[maybe_unused]] static const bool is_installed = InstallHandler();
+  sigjmp_buf place;
+  copying = &place;
+  const bool is_possible = sigsetjmp(place, 0) == 0;
+  std::atomic_signal_fence(std::memory_order_seq_cst);
+  if (is_possible) std::memcpy(to, from, bytes);
+  std::atomic_signal_fence(std::memory_order_seq_cst);
+  copying = nullptr;
+  return is_possible;
+}
+
+}  // namespace
 
 VMR_FILE_IO_MMAP::~VMR_FILE_IO_MMAP() { close(); }
 
 void VMR_FILE_IO_MMAP::open_path(const std::string& file_name, const std::string& mode) {
   close();
-  file_name_ = file_name;
   ready_ = at_end_ = false;
   position_ = length_ = 0;
   const bool read_only = mode == "rb";
@@ -42,22 +78,32 @@ void VMR_FILE_IO_MMAP::close() {
   mode_.clear();
 }
 
-int64_t VMR_FILE_IO_MMAP::begin_transfer(int64_t bytes) {
-  last_transfer_ = ready_ ? std::min(bytes, length_ - position_) : 0;
+int64_t VMR_FILE_IO_MMAP::available(int64_t bytes) {
+  last_transfer_ = 0;
   if (!ready_) at_end_ = true;
-  return last_transfer_;
+  return ready_ ? std::min(bytes, length_ - position_) : 0;
+}
+
+void VMR_FILE_IO_MMAP::move_bytes(void* to, const void* from, int64_t bytes) {
+  if (bytes == 0) return;
+  const bool is_whole = CopyMapped(to, from, bytes);
+  if (!is_whole) {
+    bytes = std::clamp<int64_t>(length() - position_, 0, bytes);
+    if (!CopyMapped(to, from, bytes)) bytes = 0;
+  }
+  last_transfer_ = bytes;
+  set_position_internal(position_ + bytes);
+  if (is_whole) return;
+  ready_ = false;
+  at_end_ = true;
 }
 
 void VMR_FILE_IO_MMAP::read_bytes(void* target, int64_t bytes) {
-  if (begin_transfer(bytes) == 0) return;
-  std::memcpy(target, map_ + position_, last_transfer_);
-  set_position_internal(position_ + last_transfer_);
+  move_bytes(target, map_ + position_, available(bytes));
 }
 
 void VMR_FILE_IO_MMAP::write_bytes(const void* source, int64_t bytes) {
-  if (begin_transfer(bytes) == 0) return;
-  std::memcpy(map_ + position_, source, last_transfer_);
-  set_position_internal(position_ + last_transfer_);
+  move_bytes(map_ + position_, source, available(bytes));
 }
 
 int64_t VMR_FILE_IO_MMAP::length() const {

@@ -21,7 +21,11 @@ class VMR_FILE_IO {
 
   virtual void read_bytes(void* target, int64_t bytes) = 0;
   virtual void write_bytes(const void* source, int64_t bytes) = 0;
+  /// Hands over what was written: other programs see it then, or has_error() tells why not.
+  virtual void flush() = 0;
 
+  /// False for pipes and standard streams: seeking moves nothing there.
+  virtual bool can_seek() const = 0;
   /// Positions before the start are the start.
   virtual void seek_to(int64_t position) = 0;
   virtual void seek_relative(int64_t delta) = 0;
@@ -32,6 +36,8 @@ class VMR_FILE_IO {
   /// Open, not at the end, no error.
   virtual bool is_ready() const = 0;
   virtual bool has_error() const = 0;
+  /// The system's words for it: "No space left on device".
+  virtual std::string error_text() const = 0;
   virtual int64_t last_transfer_size() const = 0;
   /// Empty when the file isn't open.
   virtual const std::string& mode() const = 0;

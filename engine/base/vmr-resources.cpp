@@ -8,12 +8,10 @@
 
 namespace {
 
-constexpr char kUnit[] = "vmr-resources.cpp";
+constexpr MODULE_LOG Log("vmr-resources.cpp");
 constexpr char kGlobalFile[] = PREFIX "/share/volmira2.2/volmira/volmirarc";
 
-void Warn(const std::string& text) {
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::INFO, kUnit, "WARNING: " + text);
-}
+void Warn(const std::string& text) { Log(VMR_LOGGER::INFO, "WARNING: ", text); }
 
 }  // namespace
 

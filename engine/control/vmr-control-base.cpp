@@ -16,10 +16,7 @@
 namespace {
 
 constexpr char kUnit[] = "vmr-control-base";
-
-void Log(int level, const std::string& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text);
-}
+constexpr MODULE_LOG Log(kUnit);
 
 }  // namespace
 
@@ -59,7 +56,7 @@ void* VMR_CONTROL_BASE::engine_thread_main(void* control) {
   sigaddset(&signals, SIGINT);
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
-  Log(VMR_LOGGER::SYSTEM, "Engine-thread pid: " + hxu_number_to_string(getpid()));
+  Log(VMR_LOGGER::SYSTEM, "Engine-thread pid: ", getpid());
   const auto* self = static_cast<const VMR_CONTROL_BASE*>(control);
   self->engine_repp->exec(self->batch_mode_rep);
   return nullptr;
@@ -86,7 +83,6 @@ void VMR_CONTROL_BASE::need_engine(bool batch) {
 
 void VMR_CONTROL_BASE::start() {
   DBC_REQUIRE(is_connected(), "is_connected() == true");
-  DBC_REQUIRE(!is_running(), "is_running() != true");
   Log(VMR_LOGGER::SUBSYSTEM, "Controller/Processing started");
   need_engine(false);
   if (is_engine_started())
@@ -123,7 +119,9 @@ void VMR_CONTROL_BASE::run(bool batch) {
     started->post_command(VMR_ENGINE::engine_cmd_start, 0);
     while (!started->wait_for_stop(60)) {
     }
-    if (csetup->position_in_samples() == position)
+    if (const std::string error = csetup->error(); !error.empty())
+      set_last_error(error);
+    else if (csetup->position_in_samples() == position)
       fail_to_start("Can't start processing: engine startup failed. (3)");
     else if (started->has_failed())
       set_last_error("Processing has ended with an error.");

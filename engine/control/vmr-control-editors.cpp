@@ -33,7 +33,7 @@ std::string TextEditor(const VMR_CONTROL_BASE& control) {
 }
 
 void Fail(VMR_CONTROL_BASE& control, const std::string& error) {
-  Log(error);
+  Log(VMR_LOGGER::INFO, error);
   control.set_last_error(error);
 }
 
@@ -49,6 +49,8 @@ void VMR_CONTROL_OBJECTS::wave_edit_audio_object() {
 void VMR_CONTROL_OBJECTS::edit_chainsetup() {
   DBC_REQUIRE(!selected_chainsetup().empty(), "selected_chainsetup().empty() != true");
   if (!require_selected()) return;
+  const bool was_connected = session_repp->connected_chainsetup() == selected_chainsetup_repp;
+  if (was_connected && !require_reconnectable()) return;
 
   const char* user = std::getenv("USER");
   const std::string directory_name = std::string("volmira-") + (user ? user : "");
@@ -63,7 +65,6 @@ void VMR_CONTROL_OBJECTS::edit_chainsetup() {
   VMR_CHAINSETUP& old = *selected_chainsetup_repp;
   const std::string name = old.name(), filename = old.filename();
   const int64_t position = old.position_in_samples();
-  const bool was_connected = session_repp->connected_chainsetup() == &old;
   const bool was_running = was_connected && is_running();
   save_chainsetup(file);
   const bool saved = old.filename() == file;
@@ -114,7 +115,7 @@ void VMR_CONTROL_OBJECTS::edit_chainsetup() {
   if (!was_connected) return;
   if (is_valid()) connect_chainsetup();
   if (!is_connected())
-    Log("Can't connect; edited chainsetup is not valid.");
+    Log(VMR_LOGGER::INFO, "Can't connect; edited chainsetup is not valid.");
   else if (was_running)
     start();
 }

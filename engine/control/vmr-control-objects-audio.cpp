@@ -88,7 +88,7 @@ void VMR_CONTROL_OBJECTS::add_audio_input(const std::string& filename) {
   selected_audio_input_repp = nullptr;
   if (!interpret_object_option("-i:" + filename)) return;
   selected_audio_input_repp = selected_chainsetup_repp->inputs.back();
-  Log("Added audio input \"" + filename + "\".");
+  Log(VMR_LOGGER::INFO, "Added audio input \"", filename, "\".");
 }
 
 void VMR_CONTROL_OBJECTS::add_audio_output(const std::string& filename) {
@@ -97,31 +97,33 @@ void VMR_CONTROL_OBJECTS::add_audio_output(const std::string& filename) {
   selected_audio_output_repp = nullptr;
   if (!interpret_object_option("-o:" + filename)) return;
   selected_audio_output_repp = selected_chainsetup_repp->outputs.back();
-  Log("Added audio output \"" + filename + "\".");
+  Log(VMR_LOGGER::INFO, "Added audio output \"", filename, "\".");
 }
 
 void VMR_CONTROL_OBJECTS::add_default_output() {
   if (!require_not_connected()) return;
   DBC_REQUIRE(!selected_chains().empty(), "selected_chains().size() > 0");
   add_audio_output(VMR_OBJECT_FACTORY::probe_default_output());
-  if (get_audio_output()) Log("Added default output to selected chains.");
+  if (get_audio_output()) Log(VMR_LOGGER::INFO, "Added default output to selected chains.");
 }
 
 void VMR_CONTROL_OBJECTS::attach_audio_input() {
   if (!require_not_connected() || !require_audio_input()) return;
   selected_chainsetup_repp->attach_input_to_selected_chains(selected_audio_input_repp);
-  Log("Attached audio input \"" + selected_audio_input_repp->label() + "\" to selected chains.");
+  Log(VMR_LOGGER::INFO, "Attached audio input \"", selected_audio_input_repp->label(),
+      "\" to selected chains.");
 }
 
 void VMR_CONTROL_OBJECTS::attach_audio_output() {
   if (!require_not_connected() || !require_audio_output()) return;
   selected_chainsetup_repp->attach_output_to_selected_chains(selected_audio_output_repp);
-  Log("Attached audio output \"" + selected_audio_output_repp->label() + "\" to selected chains.");
+  Log(VMR_LOGGER::INFO, "Attached audio output \"", selected_audio_output_repp->label(),
+      "\" to selected chains.");
 }
 
 void VMR_CONTROL_OBJECTS::remove_audio_input() {
   if (!require_not_connected() || !require_audio_input()) return;
-  Log("Removing selected audio input \"" + selected_audio_input_repp->label() +
+  Log(VMR_LOGGER::INFO, "Removing selected audio input \"", selected_audio_input_repp->label(),
       "\" from selected chains.");
   if (selected_audio_object_repp == selected_audio_input_repp) selected_audio_object_repp = nullptr;
   selected_chainsetup_repp->remove_audio_input(selected_audio_input_repp);
@@ -130,7 +132,7 @@ void VMR_CONTROL_OBJECTS::remove_audio_input() {
 
 void VMR_CONTROL_OBJECTS::remove_audio_output() {
   if (!require_not_connected() || !require_audio_output()) return;
-  Log("Removing selected audio output \"" + selected_audio_output_repp->label() +
+  Log(VMR_LOGGER::INFO, "Removing selected audio output \"", selected_audio_output_repp->label(),
       "\" from selected chains.");
   if (selected_audio_object_repp == selected_audio_output_repp)
     selected_audio_object_repp = nullptr;

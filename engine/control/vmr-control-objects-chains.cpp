@@ -37,7 +37,7 @@ void VMR_CONTROL_OBJECTS::add_chains(const std::vector<std::string>& new_chains)
   if (!require_not_connected()) return;
   selected_chainsetup_repp->add_new_chains(new_chains);
   select_chains(new_chains);
-  Log("Added chains: " + hxu_join_strings(new_chains, ", ") + ".");
+  Log(VMR_LOGGER::INFO, "Added chains: ", hxu_join_strings(new_chains, ", "), ".");
 }
 
 void VMR_CONTROL_OBJECTS::add_chains_from_string(const std::string& text) {
@@ -80,11 +80,13 @@ void VMR_CONTROL_OBJECTS::remove_chains() {
   DBC_REQUIRE(!selected_chains().empty(),
               "is_selected() == true && selected_chains().size() > 0 && is_connected() == false");
   selected_chainsetup_repp->remove_chains();
-  Log("(vmr-controlled) Removed selected chains.");
+  Log(VMR_LOGGER::INFO, "(vmr-controlled) Removed selected chains.");
 }
 
 void VMR_CONTROL_OBJECTS::rename_chain(const std::string& name) {
-  if (require_not_connected() && require_chain()) selected_chainsetup_repp->rename_chain(name);
+  if (!require_not_connected() || !require_chain()) return;
+  if (!selected_chainsetup_repp->rename_chain(name))
+    set_last_error("Can't perform requested action; chain name \"" + name + "\" is taken.");
 }
 
 void VMR_CONTROL_OBJECTS::clear_chains() {

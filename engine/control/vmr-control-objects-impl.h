@@ -8,7 +8,4 @@
 #include "setup/vmr-chainsetup.h"
 
 static constexpr char kUnit[] = "vmr-control-objects";
-
-static inline void Log(const std::string& text) {
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::INFO, kUnit, text);
-}
+static constexpr MODULE_LOG Log(kUnit);

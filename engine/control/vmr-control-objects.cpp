@@ -38,6 +38,15 @@ bool VMR_CONTROL_OBJECTS::require_not_connected() {
   return !connected;
 }
 
+bool VMR_CONTROL_OBJECTS::require_reconnectable() {
+  const VMR_CHAINSETUP* csetup = session_repp->connected_chainsetup();
+  const AUDIO_IO* output = csetup ? csetup->output_at_risk() : nullptr;
+  if (!output) return true;
+  set_last_error("Can't perform requested action; it would erase the recording in \"" +
+                 output->file_name() + "\". Disconnect the chainsetup first.");
+  return false;
+}
+
 // The session.
 
 std::string VMR_CONTROL_OBJECTS::selected_chainsetup() const {
@@ -64,14 +73,14 @@ void VMR_CONTROL_OBJECTS::add_chainsetup(const std::string& name) {
   const bool added = !name.empty() && session_repp->add_chainsetup(name);
   selected_chainsetup_repp = session_repp->selected_chainsetup();
   if (added)
-    Log("Added a new chainsetup with name \"" + name + "\".");
+    Log(VMR_LOGGER::INFO, "Added a new chainsetup with name \"", name, "\".");
   else
     set_last_error("Unable to add chainsetup with name \"" + name + "\".");
 }
 
 void VMR_CONTROL_OBJECTS::remove_chainsetup() {
   if (!require_not_connected()) return;
-  Log("Removing chainsetup:  \"" + selected_chainsetup() + "\".");
+  Log(VMR_LOGGER::INFO, "Removing chainsetup:  \"", selected_chainsetup(), "\".");
   session_repp->remove_selected_chainsetup();
   selected_chainsetup_repp = nullptr;
   selected_audio_object_repp = selected_audio_input_repp = selected_audio_output_repp = nullptr;
@@ -83,7 +92,7 @@ void VMR_CONTROL_OBJECTS::select_chainsetup(const std::string& name) {
   selected_chainsetup_repp = session_repp->selected_chainsetup();
   if (is_selected()) return;
   const std::string error = "Chainsetup \"" + name + "\" doesn't exist!";
-  Log(error);
+  Log(VMR_LOGGER::INFO, error);
   set_last_error(error);
 }
 
@@ -99,7 +108,7 @@ void VMR_CONTROL_OBJECTS::load_chainsetup(const std::string& filename) {
     session_repp->load_chainsetup(filename);
     selected_chainsetup_repp = session_repp->selected_chainsetup();
     if (is_selected())
-      Log("Loaded chainsetup from file \"" + filename + "\".");
+      Log(VMR_LOGGER::INFO, "Loaded chainsetup from file \"", filename, "\".");
     else
       set_last_error("Unable to load chainsetup from file \"" + filename + "\".");
   } catch (const VMR_ERROR& error) {
@@ -114,7 +123,7 @@ void VMR_CONTROL_OBJECTS::save_chainsetup(const std::string& filename) {
       session_repp->save_selected_chainsetup();
     else
       session_repp->save_selected_chainsetup_as(filename);
-    Log("Saved selected chainsetup \"" + selected_chainsetup() + "\".");
+    Log(VMR_LOGGER::INFO, "Saved selected chainsetup \"", selected_chainsetup(), "\".");
   } catch (const VMR_ERROR& error) {
     set_last_error(Text(error));
   }
@@ -124,6 +133,8 @@ void VMR_CONTROL_OBJECTS::connect_chainsetup() {
   if (!require_selected()) return;
   DBC_REQUIRE(selected_chainsetup_repp->is_valid(),
               "selected_chainsetup_repp != 0 && selected_chainsetup_repp->is_valid() == true");
+  if (session_repp->connected_chainsetup() == selected_chainsetup_repp && !require_reconnectable())
+    return;
   if (session_repp->connected_chainsetup()) disconnect_chainsetup();
   const std::vector<AUDIO_IO*> inputs = selected_chainsetup_repp->inputs;
   const std::vector<AUDIO_IO*> outputs = selected_chainsetup_repp->outputs;
@@ -141,7 +152,7 @@ void VMR_CONTROL_OBJECTS::connect_chainsetup() {
     Renew(*selected, old, outputs, selected_chainsetup_repp->outputs);
   }
   if (is_connected())
-    Log("Connected chainsetup:  \"" + connected_chainsetup() + "\".");
+    Log(VMR_LOGGER::INFO, "Connected chainsetup:  \"", connected_chainsetup(), "\".");
   else
     set_last_error(" Connecting chainsetup failed: \"" + reason + "\"");
 }
@@ -150,8 +161,10 @@ void VMR_CONTROL_OBJECTS::disconnect_chainsetup() {
   if (!require_connected()) return;
   if (is_engine_started()) stop_on_condition();
   halt_engine();
-  Log("Disconnecting chainsetup:  \"" + connected_chainsetup() + "\".");
+  Log(VMR_LOGGER::INFO, "Disconnecting chainsetup:  \"", connected_chainsetup(), "\".");
+  const VMR_CHAINSETUP& csetup = *session_repp->connected_chainsetup();
   session_repp->disconnect_chainsetup();
+  if (const std::string error = csetup.error(); !error.empty()) set_last_error(error);
 }
 
 // Settings.
@@ -239,24 +252,34 @@ int VMR_CONTROL_OBJECTS::buffersize() const {
   return is_selected() ? selected_chainsetup_repp->buffersize() : 0;
 }
 
+bool VMR_CONTROL_OBJECTS::require_possible_length(double seconds) {
+  const bool possible = VMR_CHAINSETUP::is_possible_length(seconds);
+  if (!possible) set_last_error("Can't perform requested action; the length is negative.");
+  return possible;
+}
+
 void VMR_CONTROL_OBJECTS::set_processing_length(double seconds) {
-  if (!require_not_connected()) return;
+  if (!require_not_connected() || !require_possible_length(seconds)) return;
   selected_chainsetup_repp->set_max_length_in_seconds(seconds);
-  Log("Set chainsetup processing length to \"" + hxu_number_to_string(seconds, 2) + "\" seconds.");
+  Log(VMR_LOGGER::INFO, "Set chainsetup processing length to \"", hxu_number_to_string(seconds, 2),
+      "\" seconds.");
 }
 
 void VMR_CONTROL_OBJECTS::set_processing_length_samples(int64_t samples) {
-  if (!require_not_connected()) return;
+  if (!require_not_connected() ||
+      !require_possible_length(static_cast<double>(samples) /
+                               selected_chainsetup_repp->samples_per_second()))
+    return;
   selected_chainsetup_repp->set_max_length_in_samples(samples);
-  Log("Set chainsetup processing length to \"" +
-      hxu_number_to_string(selected_chainsetup_repp->max_length_in_seconds(), 2) + "\" seconds.");
+  Log(VMR_LOGGER::INFO, "Set chainsetup processing length to \"",
+      hxu_number_to_string(selected_chainsetup_repp->max_length_in_seconds(), 2), "\" seconds.");
 }
 
 void VMR_CONTROL_OBJECTS::toggle_looping() {
   if (!require_not_connected()) return;
   const bool looping = !selected_chainsetup_repp->is_looping();
   selected_chainsetup_repp->set_looping(looping);
-  Log(looping ? "Enabled looping." : "Disabled looping.");
+  Log(VMR_LOGGER::INFO, looping ? "Enabled looping." : "Disabled looping.");
 }
 
 // The position. A running engine moves its chain setup itself.

@@ -42,6 +42,7 @@ class VMR_CONTROL_OBJECTS : public VMR_CONTROL_BASE {
   void save_chainsetup(const std::string& filename);
   /// Disconnects the one that is connected, which ends its engine. Starts none.
   void connect_chainsetup();
+  /// Leaves the first error of the inputs and outputs, if there was one since they were connected.
   void disconnect_chainsetup();
   /// Opens it in the user's text editor, as a file, and waits.
   void edit_chainsetup();
@@ -168,6 +169,9 @@ class VMR_CONTROL_OBJECTS : public VMR_CONTROL_BASE {
 
   bool require_selected();
   bool require_not_connected();
+  /// The connected chain setup may be disconnected for a moment: no output would lose a recording.
+  bool require_reconnectable();
+  bool require_possible_length(double seconds);
   bool require_audio_input();
   bool require_audio_output();
   /// The selected audio object, of a chain setup that isn't connected.

@@ -6,17 +6,16 @@
 #include "control/vmr-control.h"
 #include "operators/audiofx_ladspa.h"
 #include "operators/generic-controller.h"
-#include "operators/preset.h"
+#include "setup/preset.h"
 #include "setup/vmr-object-factory.h"
 #include "setup/vmr-preset-map.h"
 
 namespace {
 
 constexpr char kUnit[] = "vmr-control";
+constexpr MODULE_LOG Log(kUnit);
 
-void LogTitle(const char* title) {
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::INFO, kUnit, title);
-}
+void LogTitle(const char* title) { Log(VMR_LOGGER::INFO, title); }
 
 /// A numbered line for each object of that class: its name and what `rest` answers for it.
 template <typename Class, typename Rest>

@@ -56,7 +56,7 @@ std::string VMR_CONTROL::aio_status() {
     return std::string(side) + " (" + hxu_number_to_string(++number) + "): \"" +
            ParameterValues(*object) + "\" - [" + object->name() + "]" +
            (object == selected ? " [selected]" : "") + "\n -> connected to chains \"" + chains +
-           "\": " + object->status();
+           "\": " + object->status() + (object->error().empty() ? "" : "\n -> " + object->error());
   };
 
   std::string text = Title("Audio input/output status", csetup);

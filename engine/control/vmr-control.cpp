@@ -17,10 +17,7 @@
 namespace {
 
 constexpr char kUnit[] = "vmr-control";
-
-void Log(const std::string& text) {
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::INFO, kUnit, text);
-}
+constexpr MODULE_LOG Log(kUnit);
 
 }  // namespace
 
@@ -94,7 +91,7 @@ void VMR_CONTROL::command_with_number(const std::string& name, double value) {
 }
 
 void VMR_CONTROL::action(int id, const std::vector<std::string>& args) {
-  Log("WARNING: VMR_CONTROL::action() method is obsolete.\n");
+  Log(VMR_LOGGER::INFO, "WARNING: VMR_CONTROL::action() method is obsolete.\n");
   set_action_argument(hxu_join_strings(args, " "));
   action(id);
 }
@@ -135,7 +132,8 @@ bool VMR_CONTROL::prepare_action(int id) {
 
   if (needs_selected_chainsetup(id) && !is_selected()) {
     if (!is_connected()) return fail("Can't perform requested action; no chainsetup selected.");
-    Log("WARNING: No chainsetup selected. Connected chainsetup will be selected.");
+    Log(VMR_LOGGER::INFO,
+        "WARNING: No chainsetup selected. Connected chainsetup will be selected.");
     select_chainsetup(connected_chainsetup());
   }
   if (!fail(missing_for(vmr_iamode_commands()[id - 1].needs))) return false;
@@ -143,7 +141,8 @@ bool VMR_CONTROL::prepare_action(int id) {
   if (needs_connected_chainsetup(id) && !is_connected()) {
     if (!is_selected()) return fail("Can't perform requested action; no chainsetup connected.");
     if (is_valid()) {
-      Log("WARNING: No chainsetup connected. Trying to connect currently selected chainsetup.");
+      Log(VMR_LOGGER::INFO,
+          "WARNING: No chainsetup connected. Trying to connect currently selected chainsetup.");
       connect_chainsetup();
     }
     if (!is_connected())
@@ -153,7 +152,9 @@ bool VMR_CONTROL::prepare_action(int id) {
 
   if (needs_selected_not_connected(id) && is_selected() &&
       session_repp->connected_chainsetup() == selected_chainsetup_repp) {
-    Log("WARNING: This operation requires that chainsetup is disconnected. Temporarily "
+    if (!require_reconnectable()) return false;
+    Log(VMR_LOGGER::INFO,
+        "WARNING: This operation requires that chainsetup is disconnected. Temporarily "
         "disconnecting...");
     was_running_rep = stop_for_edit();
     disconnect_chainsetup();

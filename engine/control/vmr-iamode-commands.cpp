@@ -88,7 +88,7 @@ constexpr VMR_IAMODE_COMMAND kCommands[] = {
   // Entry 1 is answered before the table is asked.
   {"help ? h", "", [](C&) {}},
   {"quit q", "", [](C& c) { c.quit(); }},
-  {"start t", "K", [](C& c) { if (!c.is_running()) c.start(); }},
+  {"start t", "K", [](C& c) { c.start(); }},
   {"stop s", "", [](C& c) { if (c.is_engine_busy()) c.stop(); }},
   {"run", "K", [](C& c) { c.run(true); }},
   {"debug", "A", SetDebugLevel},

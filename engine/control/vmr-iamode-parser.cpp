@@ -6,6 +6,8 @@
 
 namespace {
 
+constexpr MODULE_LOG Log("vmr-iamode-parser");
+
 constexpr char kCommandReference[] =
     "\n-------------------------------------------------------------------"
     "\n volmira interactive-mode - command reference"
@@ -58,9 +60,7 @@ std::vector<std::string> VMR_IAMODE_PARSER::registered_commands() {
   return names;
 }
 
-void VMR_IAMODE_PARSER::show_command_reference() {
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::INFO, "vmr-iamode-parser", kCommandReference);
-}
+void VMR_IAMODE_PARSER::show_command_reference() { Log(VMR_LOGGER::INFO, kCommandReference); }
 
 bool VMR_IAMODE_PARSER::needs_argument(int id) { return Needs(id, 'A'); }
 bool VMR_IAMODE_PARSER::needs_selected_chainsetup(int id) { return Needs(id, 'S'); }

@@ -8,8 +8,12 @@ std::string AAC_FORKED_INTERFACE::input_cmd_ = "faad -w -b 1 -f 2 -d %f";
 std::string AAC_FORKED_INTERFACE::output_cmd_ = "faac -P -o %f -R %s -B %b -C %c -";
 
 const AUDIO_IO_FORKED_CODER::KIND AAC_FORKED_INTERFACE::kKind = {
-    "audioio-aac",    "(audioio-aac) ", "AUDIOIO-AAC: ", "Cleaning child process.",
-    VMR_LOGGER::INFO, input_cmd_,       output_cmd_};
+    MODULE_LOG("audioio-aac", "(audioio-aac) "),
+    "AUDIOIO-AAC: ",
+    "Cleaning child process.",
+    VMR_LOGGER::INFO,
+    input_cmd_,
+    output_cmd_};
 
 AAC_FORKED_INTERFACE::AAC_FORKED_INTERFACE(const std::string& file_name)
     : FORKED_CODER_OBJECT(kKind) {

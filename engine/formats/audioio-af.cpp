@@ -1,15 +1,15 @@
 #include "formats/audioio-af.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 
 #include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
 
 namespace {
 
-void Log(int level, const std::string& text) {
-  VMR_LOGGER::instance().log_message(level, "audioio-af", "(audioio-af) " + text);
-}
+constexpr MODULE_LOG Log("audioio-af", "(audioio-af) ");
 
 [[noreturn]] void FailToOpen(const std::string& name) {
   throw AUDIO_IO::SETUP_ERROR(AUDIO_IO::SETUP_ERROR::io_mode,
@@ -46,13 +46,14 @@ int Coding(const VMR_AUDIO_FORMAT& format) {
   }
 }
 
-/// The smallest of the engine's formats that holds all samples of the file.
-int MemoryFormat(AFfilehandle file) {
+/// The engine has no doubles and no signed bytes.
+int FileFormat(AFfilehandle file) {
   int coding = 0, width = 0;
   afGetSampleFormat(file, AF_DEFAULT_TRACK, &coding, &width);
   if (coding == AF_SAMPFMT_FLOAT || coding == AF_SAMPFMT_DOUBLE) return VMR_AUDIO_FORMAT::sfmt_f32;
   return width <= 8    ? VMR_AUDIO_FORMAT::sfmt_u8
          : width <= 16 ? VMR_AUDIO_FORMAT::sfmt_s16
+         : width <= 24 ? VMR_AUDIO_FORMAT::sfmt_s24
                        : VMR_AUDIO_FORMAT::sfmt_s32;
 }
 
@@ -63,68 +64,81 @@ AUDIOFILE_INTERFACE::~AUDIOFILE_INTERFACE() {
 }
 
 void AUDIOFILE_INTERFACE::open() {
-  const std::string name = label() == "audiofile" ? get_parameter(2) : label();
+  const std::string name = file_name();
   if (io_mode() == io_readwrite)
     throw SETUP_ERROR(SETUP_ERROR::io_mode, "AUDIOIO-AF: Simultaneous intput/ouput not supported.");
+  afSetErrorHandler([](long, const char* text) { Log(VMR_LOGGER::INFO, text); });
   if (io_mode() == io_read)
     open_for_reading(name);
   else
     open_for_writing(name);
-  file_format_ = sample_format();
-  // The library would otherwise deliver 24 bits in 4 bytes, and other formats that we don't have.
-  set_sample_format(MemoryFormat(file_));
-  afSetVirtualSampleFormat(file_, AF_DEFAULT_TRACK, Coding(*this), bits());
-  afSetVirtualByteOrder(file_, AF_DEFAULT_TRACK, AF_BYTEORDER_LITTLEENDIAN);
-  Log(VMR_LOGGER::OBJECTS,
-      "afFileformat: " + hxu_number_to_string(afGetFileFormat(file_, nullptr)) + ".");
+  VMR_AUDIO_FORMAT transfer = {channels(), samples_per_second(), FileFormat(file_.get()), true};
+  if (transfer.bits() == 24) transfer.set_sample_format(sfmt_s32);  // it has no 3 bytes in memory
+  transfer_format_ = transfer.sample_format();
+  afSetVirtualSampleFormat(file_.get(), AF_DEFAULT_TRACK, Coding(transfer), transfer.bits());
+  afSetVirtualByteOrder(file_.get(), AF_DEFAULT_TRACK, AF_BYTEORDER_LITTLEENDIAN);
+  set_interleaved_channels(true);
+  Log(VMR_LOGGER::OBJECTS, "afFileformat: ", afGetFileFormat(file_.get(), nullptr), ".");
   AUDIO_IO_BUFFERED::open();
 }
 
 void AUDIOFILE_INTERFACE::open_for_reading(const std::string& name) {
-  Log(VMR_LOGGER::INFO, "Using audiofile library to open file \"" + name + "\" for reading.");
-  file_ = afOpenFile(name.c_str(), "r", AF_NULL_FILESETUP);
-  if (file_ == AF_NULL_FILEHANDLE) FailToOpen(name);
-  set_samples_per_second(static_cast<int>(afGetRate(file_, AF_DEFAULT_TRACK)));
-  set_channels(afGetChannels(file_, AF_DEFAULT_TRACK));
-  set_length_in_samples(afGetFrameCount(file_, AF_DEFAULT_TRACK));
+  Log(VMR_LOGGER::INFO, "Using audiofile library to open file \"", name, "\" for reading.");
+  file_.reset(afOpenFile(name.c_str(), "r", AF_NULL_FILESETUP));
+  if (!file_) FailToOpen(name);
+  const double rate = afGetRate(file_.get(), AF_DEFAULT_TRACK);
+  const VMR_AUDIO_FORMAT format = {afGetChannels(file_.get(), AF_DEFAULT_TRACK),
+                                   rate > 0 && rate < 1e9 ? static_cast<int>(rate) : 0,
+                                   FileFormat(file_.get()), true};
+  check_format("AUDIOIO-AF: ", format);
+  assign_audio_format(format);
+  set_length_in_samples(afGetFrameCount(file_.get(), AF_DEFAULT_TRACK));
 }
 
 void AUDIOFILE_INTERFACE::open_for_writing(const std::string& name) {
-  Log(VMR_LOGGER::INFO, "Using audiofile library to open file \"" + name + "\" for writing.");
+  Log(VMR_LOGGER::INFO, "Using audiofile library to open file \"", name, "\" for writing.");
   const AFfilesetup setup = afNewFileSetup();
   afInitFileFormat(setup, ContainerFor(name));
   afInitChannels(setup, AF_DEFAULT_TRACK, channels());
   afInitSampleFormat(setup, AF_DEFAULT_TRACK, Coding(*this), bits());
   afInitRate(setup, AF_DEFAULT_TRACK, samples_per_second());
-  file_ = afOpenFile(name.c_str(), "w", setup);
+  file_.reset(afOpenFile(name.c_str(), "w", setup));
   afFreeFileSetup(setup);
-  if (file_ == AF_NULL_FILEHANDLE) FailToOpen(name);
+  if (!file_) FailToOpen(name);
+  written_ = 0;
+  finished_ = false;
 }
 
 void AUDIOFILE_INTERFACE::close() {
-  if (afCloseFile(file_) != 0)
-    Log(VMR_LOGGER::ERROR, "Unable to write all of \"" + label() + "\".");
-  file_ = AF_NULL_FILEHANDLE;
-  // The next file is to have the format that this one was asked for.
-  if (io_mode() == io_write) set_sample_format(file_format_);
+  check(afCloseFile(file_.release()) == 0);
   AUDIO_IO_BUFFERED::close();
 }
 
 void AUDIOFILE_INTERFACE::seek_position() {
-  if (file_ == AF_NULL_FILEHANDLE) return;
-  const AFframecount position = afSeekFrame(file_, AF_DEFAULT_TRACK, position_in_samples());
-  finished_ = io_mode() == io_read && position != position_in_samples();
+  if (io_mode() != io_read) {
+    if (written_ > 0) follow_position(written_);  // the library can't seek
+    return;
+  }
+  const AFframecount position = afSeekFrame(file_.get(), AF_DEFAULT_TRACK, position_in_samples());
+  finished_ = position != position_in_samples();
 }
 
 int AUDIOFILE_INTERFACE::read_samples(unsigned char* target, int frames) {
   const int count =
-      finished_ ? 0 : std::max(0, afReadFrames(file_, AF_DEFAULT_TRACK, target, frames));
+      finished_ ? 0 : std::max(0, afReadFrames(file_.get(), AF_DEFAULT_TRACK, target, frames));
   finished_ = count < frames;
   return count;
 }
 
 void AUDIOFILE_INTERFACE::write_samples(const unsigned char* source, int frames) {
-  const bool failed = afWriteFrames(file_, AF_DEFAULT_TRACK, source, frames) < frames;
-  if (failed && !finished_) Log(VMR_LOGGER::ERROR, "Unable to write to \"" + label() + "\".");
-  finished_ = failed;
+  check(afWriteFrames(file_.get(), AF_DEFAULT_TRACK, source, frames) == frames);
+  written_ = position_in_samples() + frames;
+}
+
+void AUDIOFILE_INTERFACE::flush(bool) { check(afSyncFile(file_.get()) == 0); }
+
+void AUDIOFILE_INTERFACE::check(bool is_written) {
+  if (is_written) return;
+  finished_ = true;
+  report_transfer_error(std::strerror(errno));
 }

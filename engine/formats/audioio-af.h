@@ -2,7 +2,9 @@
 
 #include <audiofile.h>
 
+#include <memory>
 #include <string>
+#include <type_traits>
 
 #include "audioio/audio-object.h"
 #include "audioio/audioio-buffered.h"
@@ -28,14 +30,28 @@ class AUDIOFILE_INTERFACE : public AUDIO_OBJECT<AUDIOFILE_INTERFACE, AUDIO_IO_BU
   void write_samples(const unsigned char* source, int frames) override;
   void open() override;
   void close() override;
+  void flush(bool ended) override;
   bool finished() const override { return finished_; }
+  std::string file_name() const override {
+    return label() == "audiofile" ? get_parameter(2) : label();
+  }
   void seek_position() override;
+
+ protected:
+  int transfer_format() const override { return transfer_format_; }
 
  private:
   void open_for_reading(const std::string& name);
   void open_for_writing(const std::string& name);
+  /// Reports an error unless all was written.
+  void check(bool is_written);
 
-  AFfilehandle file_ = nullptr;
-  int file_format_ = sfmt_none;
+  struct CLOSER {
+    void operator()(AFfilehandle file) const { afCloseFile(file); }
+  };
+
+  std::unique_ptr<std::remove_pointer_t<AFfilehandle>, CLOSER> file_;
+  int transfer_format_ = sfmt_none;
+  int64_t written_ = 0;  ///< position behind what was written; 0 before that
   bool finished_ = false;
 };

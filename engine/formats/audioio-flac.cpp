@@ -8,8 +8,12 @@ std::string FLAC_FORKED_INTERFACE::output_cmd_ =
     "-";
 
 const AUDIO_IO_FORKED_CODER::KIND FLAC_FORKED_INTERFACE::kKind = {
-    "audioio-flac",   "(audioio-flac) ", "AUDIOIO-FLAC: ", "Cleaning child process.",
-    VMR_LOGGER::INFO, input_cmd_,        output_cmd_};
+    MODULE_LOG("audioio-flac", "(audioio-flac) "),
+    "AUDIOIO-FLAC: ",
+    "Cleaning child process.",
+    VMR_LOGGER::INFO,
+    input_cmd_,
+    output_cmd_};
 
 FLAC_FORKED_INTERFACE::FLAC_FORKED_INTERFACE(const std::string& file_name)
     : FORKED_CODER_OBJECT(kKind) {

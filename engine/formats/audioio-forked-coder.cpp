@@ -1,5 +1,7 @@
 #include "formats/audioio-forked-coder.h"
 
+#include <unistd.h>
+
 #include <filesystem>
 
 #include "base/hxu_utils.h"
@@ -9,14 +11,10 @@ AUDIO_IO_FORKED_CODER::~AUDIO_IO_FORKED_CODER() {
   if (is_open()) AUDIO_IO_FORKED_CODER::close();
 }
 
-void AUDIO_IO_FORKED_CODER::log(int level, const std::string& text) const {
-  VMR_LOGGER::instance().log_message(level, kind_.module, kind_.prefix + text);
-}
-
 void AUDIO_IO_FORKED_CODER::log_start_failure(const std::string& command,
                                               const std::string& hint) const {
-  log(kind_.start_failure_level, "Can't start process \"" + command + "\". " + hint +
-                                     "Please check your ~/.volmira/volmirarc.");
+  kind_.log(kind_.start_failure_level, "Can't start process \"", command, "\". ", hint,
+            "Please check your ~/.volmira/volmirarc.");
 }
 
 void AUDIO_IO_FORKED_CODER::set_integer_format(int bits, int endianness) {
@@ -33,7 +31,7 @@ bool AUDIO_IO_FORKED_CODER::is_url() const {
   const std::string name = file_name();
   const size_t end = name.find("://");
   if (end == name.npos) return false;
-  log(VMR_LOGGER::OBJECTS, "Found url; protocol '" + name.substr(0, end) + "'.");
+  kind_.log(VMR_LOGGER::OBJECTS, "Found url; protocol '", name.substr(0, end), "'.");
   return true;
 }
 
@@ -44,16 +42,38 @@ void AUDIO_IO_FORKED_CODER::examine_input() {
                       std::string(kind_.error_prefix) + "Can't open file " + file_name() + ".");
 }
 
+/// The encoder would tell only at its end.
+void AUDIO_IO_FORKED_CODER::examine_output() const {
+  if (kind_.output_command.find("%f") == std::string::npos) return;
+  const std::filesystem::path path = file_name(), folder = path.parent_path();
+  std::error_code ignored;
+  const std::filesystem::path place = std::filesystem::exists(path, ignored) ? path
+                                      : folder.empty()                       ? "."
+                                                                             : folder;
+  if (access(place.c_str(), W_OK) != 0)
+    throw SETUP_ERROR(SETUP_ERROR::io_mode, std::string(kind_.error_prefix) + "Can't open file " +
+                                                file_name() + " for writing.");
+}
+
 void AUDIO_IO_FORKED_CODER::open() {
-  if (io_mode() == io_read) examine_input();
+  if (io_mode() == io_read)
+    examine_input();
+  else
+    examine_output();
   adapt_format();
+  set_interleaved_channels(true);
   triggered_rep = finished_rep = false;
+  if (io_mode() != io_read) set_length_in_samples(0);
   AUDIO_IO_BUFFERED::open();
 }
 
 void AUDIO_IO_FORKED_CODER::close() {
   stop_coder();
   AUDIO_IO_BUFFERED::close();
+}
+
+void AUDIO_IO_FORKED_CODER::flush(bool ended) {
+  if (ended && triggered_rep) end_coder();
 }
 
 void AUDIO_IO_FORKED_CODER::start_coder() {
@@ -63,7 +83,7 @@ void AUDIO_IO_FORKED_CODER::start_coder() {
   stream_position_ = position_in_samples();
   stream_.set_fork_command(reads ? kind_.input_command : kind_.output_command);
   fill_fields(stream_);
-  if (reads) log(VMR_LOGGER::OBJECTS, stream_.fork_command());
+  if (reads) kind_.log(VMR_LOGGER::OBJECTS, stream_.fork_command());
   stream_.set_fork_file_name(file_name());
   stream_.set_fork_field("%E", sample_endianness() == se_little ? "little" : "big");
   stream_.set_fork_field("%I", sample_coding() == sc_unsigned ? "unsigned" : "signed");
@@ -77,18 +97,21 @@ void AUDIO_IO_FORKED_CODER::start_coder() {
     stream_.fork_child_for_write();
 }
 
-void AUDIO_IO_FORKED_CODER::stop_coder() {
+void AUDIO_IO_FORKED_CODER::end_coder() {
   if (stream_.pid_of_child() != 0)
-    log(VMR_LOGGER::OBJECTS,
-        kind_.cleaning_child + hxu_number_to_string(stream_.pid_of_child()) + ".");
+    kind_.log(VMR_LOGGER::OBJECTS, kind_.cleaning_child, stream_.pid_of_child(), ".");
   stream_.clean_child();
+  if (io_mode() != io_read && !stream_.error().empty()) report_transfer_error(stream_.error());
+}
+
+void AUDIO_IO_FORKED_CODER::stop_coder() {
+  end_coder();
   triggered_rep = false;
 }
 
 void AUDIO_IO_FORKED_CODER::seek_position() {
   if (io_mode() != io_read && triggered_rep) {
-    log(VMR_LOGGER::INFO, "Can't move to another position while \"" + label() + "\" is encoded.");
-    set_position_in_samples(stream_position_);
+    follow_position(stream_position_);
     return;
   }
   finished_rep = false;
@@ -106,12 +129,18 @@ int AUDIO_IO_FORKED_CODER::read_samples(unsigned char* target, int frames) {
   if (!triggered_rep) start_coder();
   const size_t wanted = static_cast<size_t>(frames) * frame_size();
   const size_t count = stream_.read_bytes(target, wanted);
+  const int read = static_cast<int>(count / frame_size());
   if (count < wanted) {
-    if (count == 0 && position_in_samples() == 0) log_start_failure(decoder_description());
+    const bool is_empty = read == 0 && position_in_samples() == 0;
+    if (is_empty) log_start_failure(decoder_description());
+    stream_.wait_for_end();
+    if (!stream_.error().empty())
+      report_transfer_error(stream_.error());
+    else if (is_empty)
+      report_transfer_error("there is no sound in it");
     finished_rep = true;
     triggered_rep = false;
   }
-  const int read = static_cast<int>(count / frame_size());
   stream_position_ += read;
   return read;
 }
@@ -121,8 +150,10 @@ void AUDIO_IO_FORKED_CODER::write_samples(const unsigned char* source, int frame
   if (!triggered_rep) start_coder();
   if (stream_.write_bytes(source, static_cast<size_t>(frames) * frame_size())) {
     stream_position_ += frames;
-  } else {
-    report_write_failure();
-    finished_rep = true;
+    return;
   }
+  finished_rep = true;
+  report_write_failure();
+  end_coder();
+  report_transfer_error("its encoder has ended");
 }

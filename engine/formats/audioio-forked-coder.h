@@ -4,18 +4,19 @@
 
 #include "audioio/audio-object.h"
 #include "audioio/audioio-buffered.h"
+#include "base/vmr-logger.h"
 #include "formats/audioio-forked-stream.h"
 
 /// Base of the files that an outside program decodes or encodes. The program starts with the first
 /// transfer, not when the object is opened. A seek starts a decoder from the beginning again; an
-/// encoder goes on where it is. After an encoder has failed, nothing more is written until the
-/// object is opened again: a new encoder would replace what there is.
+/// encoder goes on where it is, with silence when it is sent ahead. After an encoder has ended,
+/// nothing more is written until the object is opened again: a new encoder would replace what there
+/// is.
 class AUDIO_IO_FORKED_CODER : public AUDIO_IO_BUFFERED {
  public:
   /// What differs between the kinds of coders.
   struct KIND {
-    const char* module;          ///< "audioio-ogg"
-    const char* prefix;          ///< of its messages: "(audioio-ogg) "
+    MODULE_LOG log;
     const char* error_prefix;    ///< "AUDIOIO-OGG: "
     const char* cleaning_child;  ///< is followed by its process id
     int start_failure_level;
@@ -34,13 +35,14 @@ class AUDIO_IO_FORKED_CODER : public AUDIO_IO_BUFFERED {
 
   void open() override;
   void close() override;
+  void flush(bool ended) override;
   bool finished() const override { return finished_rep; }
+  std::string file_name() const override { return label(); }
   void seek_position() override;
   int read_samples(unsigned char* target, int frames) override;
   void write_samples(const unsigned char* source, int frames) override;
 
  protected:
-  virtual std::string file_name() const { return label(); }
   /// Throws SETUP_ERROR unless there is something to read.
   virtual void examine_input();
   /// Sets the format that the programs understand.
@@ -57,7 +59,6 @@ class AUDIO_IO_FORKED_CODER : public AUDIO_IO_BUFFERED {
 
   /// URLs are left to the program. Logs the protocol of one.
   bool is_url() const;
-  void log(int level, const std::string& text) const;
   void log_start_failure(const std::string& command, const std::string& hint = "") const;
 
   const KIND& kind_;
@@ -66,7 +67,9 @@ class AUDIO_IO_FORKED_CODER : public AUDIO_IO_BUFFERED {
   int64_t stream_position_ = 0;  ///< where its stream has got to, in samples
 
  private:
+  void examine_output() const;
   void start_coder();
+  void end_coder();
   void stop_coder();
 
   bool finished_rep = false;

@@ -4,10 +4,12 @@
 #include <poll.h>
 #include <sched.h>
 #include <spawn.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <csignal>
@@ -26,9 +28,7 @@ constexpr size_t kMaxWords = 1024;
 constexpr int kEncoderLimit = 60000, kLimitAfterSignal = 3000;  // ms
 constexpr int kPollInterval = 2;
 
-void Log(int level, const std::string& text) {
-  VMR_LOGGER::instance().log_message(level, "audioio-forked-stream", text);
-}
+constexpr MODULE_LOG Log("audioio-forked-stream");
 
 void ReplaceFirst(std::string& text, const std::string& field, const std::string& value) {
   if (const size_t at = text.find(field); at != text.npos) text.replace(at, field.size(), value);
@@ -106,7 +106,7 @@ void AUDIO_IO_FORKED_STREAM::set_fork_pipe_name() {
   const std::string name = std::string("volmira-") + (user ? user : "");
   if (user && !tmp_dir_rep.is_valid()) tmp_dir_rep.create_directory(name);
   if (!tmp_dir_rep.is_valid()) {
-    Log(VMR_LOGGER::INFO, "WARNING: Unable to create temporary directory \"" + name + "\".");
+    Log(VMR_LOGGER::INFO, "WARNING: Unable to create temporary directory \"", name, "\".");
     return;
   }
   const std::string path = tmp_dir_rep.new_file_name("fork-pipe", ".raw");
@@ -118,7 +118,10 @@ void AUDIO_IO_FORKED_STREAM::set_fork_pipe_name() {
 /// Starts the program with `child_end`, when there is one, as its descriptor `child_fd`.
 bool AUDIO_IO_FORKED_STREAM::spawn(int child_end, int child_fd) {
   const std::vector<std::string> words = CommandWords(command_rep, file_name_rep);
-  if (words.empty()) return false;
+  if (words.empty()) {
+    error_ = "no program is set for it";
+    return false;
+  }
   std::vector<char*> arguments;
   arguments.reserve(words.size() + 1);
   for (const std::string& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
@@ -130,7 +133,8 @@ bool AUDIO_IO_FORKED_STREAM::spawn(int child_end, int child_fd) {
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);
   if (child_end >= 0) posix_spawn_file_actions_adddup2(&files, child_end, child_fd);
-  posix_spawn_file_actions_addopen(&files, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
+  messages_ = memfd_create("messages", MFD_CLOEXEC);
+  posix_spawn_file_actions_adddup2(&files, messages_, STDERR_FILENO);
   posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
   const int error = posix_spawnp(&pid_of_child_rep, arguments[0], &files, attributes.get(),
                                  arguments.data(), environ);
@@ -138,19 +142,19 @@ bool AUDIO_IO_FORKED_STREAM::spawn(int child_end, int child_fd) {
   pid_of_parent_rep = getpid();
   if (error == 0) return true;
   pid_of_child_rep = 0;
-  if (writes_)
-    Log(VMR_LOGGER::ERROR, "Unable to start \"" + words[0] + "\": " + std::strerror(error) + ".");
+  error_ = "\"" + words[0] + "\" doesn't start: " + std::strerror(error);
   return false;
 }
 
 void AUDIO_IO_FORKED_STREAM::fork_child_for_read() {
   writes_ = false;
+  error_.clear();
   if (use_fifo_rep) {
-    Log(VMR_LOGGER::OBJECTS, "Fork child-for-fifo-read: '" + command_rep + "'");
+    Log(VMR_LOGGER::OBJECTS, "Fork child-for-fifo-read: '", command_rep, "'");
     if (!fifo_name_rep.empty() && spawn(-1, -1)) open_fifo();
     return;
   }
-  Log(VMR_LOGGER::OBJECTS, "Fork child-for-read: '" + command_rep + "'");
+  Log(VMR_LOGGER::OBJECTS, "Fork child-for-read: '", command_rep, "'");
   int ends[2];
   if (pipe2(ends, O_CLOEXEC) != 0) return;
   const bool started = spawn(ends[1], STDOUT_FILENO);
@@ -163,7 +167,8 @@ void AUDIO_IO_FORKED_STREAM::fork_child_for_read() {
 
 void AUDIO_IO_FORKED_STREAM::fork_child_for_write() {
   writes_ = true;
-  Log(VMR_LOGGER::OBJECTS, "Fork child-for-write: '" + command_rep + "'");
+  error_.clear();
+  Log(VMR_LOGGER::OBJECTS, "Fork child-for-write: '", command_rep, "'");
   int ends[2];
   if (pipe2(ends, O_CLOEXEC) != 0) return;
   const bool started = spawn(ends[0], STDIN_FILENO);
@@ -225,22 +230,35 @@ bool AUDIO_IO_FORKED_STREAM::child_running() {
   const pid_t ended = waitpid(pid_of_child_rep, &status, WNOHANG);
   if (ended == 0) return true;
   pid_of_child_rep = 0;
-  if (writes_ && ended > 0 && status != 0)
-    Log(VMR_LOGGER::ERROR,
-        "\"" + command_rep + "\" has failed: \"" + file_name_rep +
-            "\" may be incomplete (exit status " +
-            hxu_number_to_string(WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status)) +
-            ").");
+  if (ended > 0 && status != 0)
+    error_ =
+        "its program has failed (exit status " +
+        hxu_number_to_string(WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status)) +
+        ")" + last_message();
   return false;
 }
 
+/// The last line of what the program has said, with a colon before it.
+std::string AUDIO_IO_FORKED_STREAM::last_message() const {
+  char text[500];
+  const off_t end = lseek(messages_, 0, SEEK_END);
+  const ssize_t size = pread(messages_, text, sizeof text, std::max<off_t>(end - sizeof text, 0));
+  const std::string_view said(text, std::max<ssize_t>(size, 0));
+  const size_t last = said.find_last_not_of('\n') + 1;
+  const size_t first = said.substr(0, last).rfind('\n') + 1;
+  return last == 0 ? "" : ": " + std::string(said.substr(first, last - first));
+}
+
+void AUDIO_IO_FORKED_STREAM::wait_for_end() { wait_for_child(kLimitAfterSignal); }
+
 void AUDIO_IO_FORKED_STREAM::clean_child() {
-  if (fd_rep >= 0) close(fd_rep);
-  fd_rep = -1;
   if (pid_of_child_rep != 0 && pid_of_parent_rep != getpid()) {
     Log(VMR_LOGGER::SYSTEM, "WARNING: Parent-pid changed!");
     pid_of_child_rep = 0;
   }
+  const bool is_interrupted = child_running() && !writes_;
+  if (fd_rep >= 0) close(fd_rep);
+  fd_rep = -1;
   if (child_running() && !(writes_ && wait_for_child(kEncoderLimit))) {
     kill(pid_of_child_rep, SIGTERM);
     if (!wait_for_child(kLimitAfterSignal)) {
@@ -248,6 +266,9 @@ void AUDIO_IO_FORKED_STREAM::clean_child() {
       wait_for_child(kLimitAfterSignal);
     }
   }
+  if (is_interrupted) error_.clear();
+  if (messages_ >= 0) close(messages_);
+  messages_ = -1;
   if (!fifo_name_rep.empty()) unlink(fifo_name_rep.c_str());
   fifo_name_rep.clear();
 }

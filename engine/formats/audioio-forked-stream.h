@@ -43,19 +43,26 @@ class AUDIO_IO_FORKED_STREAM {
   /// False when the program doesn't take them all.
   bool write_bytes(const void* source, size_t bytes);
 
+  /// Behind the last byte of a program that writes to us: error() is final then.
+  void wait_for_end();
   /// Ends the program: one that reads from us may finish its file first.
   void clean_child();
+  /// Why the program didn't start or has failed. Empty for one that was ended before it had written
+  /// everything.
+  const std::string& error() const { return error_; }
 
  private:
   bool spawn(int child_end, int child_fd);
   bool child_running();
+  std::string last_message() const;
   void open_fifo();
   bool wait_for_child(int milliseconds);
 
   pid_t pid_of_parent_rep = 0, pid_of_child_rep = 0;
-  int fd_rep = -1;  ///< our end of the pipe
+  int fd_rep = -1;     ///< our end of the pipe
+  int messages_ = -1;  ///< what the program says on its standard error
   bool writes_ = false, use_fifo_rep = false;
-  std::string command_rep, file_name_rep;
+  std::string command_rep, file_name_rep, error_;
   std::string fifo_name_rep;  ///< empty when there is none
   PRIVATE_TEMP_DIRECTORY tmp_dir_rep;
 };

@@ -4,13 +4,13 @@
 
 std::string MIKMOD_INTERFACE::cmd_ = "mikmod -d stdout -o 16s -q -f %s -p 0 --noloops %f";
 
-const AUDIO_IO_FORKED_CODER::KIND MIKMOD_INTERFACE::kKind = {"audioio-mikmod",
-                                                             "(audioio-mikmod) ",
-                                                             "AUDIOIO-MIKMOD: ",
-                                                             "Cleaning mikmod-child with pid ",
-                                                             VMR_LOGGER::INFO,
-                                                             cmd_,
-                                                             cmd_};
+const AUDIO_IO_FORKED_CODER::KIND MIKMOD_INTERFACE::kKind = {
+    MODULE_LOG("audioio-mikmod", "(audioio-mikmod) "),
+    "AUDIOIO-MIKMOD: ",
+    "Cleaning mikmod-child with pid ",
+    VMR_LOGGER::INFO,
+    cmd_,
+    cmd_};
 
 MIKMOD_INTERFACE::MIKMOD_INTERFACE(const std::string& file_name) : FORKED_CODER_OBJECT(kKind) {
   set_label(file_name);

@@ -21,9 +21,9 @@ class MIKMOD_INTERFACE : public FORKED_CODER_OBJECT<MIKMOD_INTERFACE> {
   int supported_io_modes() const override { return io_read; }
   bool locked_audio_format() const override { return false; }
   void write_samples(const unsigned char*, int) override {}
+  std::string file_name() const override;
 
  protected:
-  std::string file_name() const override;
   void adapt_format() override;
 
  private:

@@ -8,8 +8,8 @@ std::string MP3FILE::input_cmd_ = "mpg123 --stereo -b 0 -q -s -k %o %f";
 std::string MP3FILE::output_cmd_ = "lame -b %B -s %S -x -S - %f";
 
 const AUDIO_IO_FORKED_CODER::KIND MP3FILE::kKind = {
-    "audioio-mp3",     "",         "AUDIOIO-MP3: ", "Cleaning child process.",
-    VMR_LOGGER::ERROR, input_cmd_, output_cmd_};
+    MODULE_LOG("audioio-mp3"), "AUDIOIO-MP3: ", "Cleaning child process.",
+    VMR_LOGGER::ERROR,         input_cmd_,      output_cmd_};
 
 MP3FILE::MP3FILE(const std::string& file_name) : FORKED_CODER_OBJECT(kKind) {
   set_label(file_name);
@@ -42,7 +42,8 @@ void MP3FILE::adapt_format() {
 void MP3FILE::fill_fields(AUDIO_IO_FORKED_STREAM& stream) {
   stream.set_fork_field("%o", hxu_number_to_string(position_in_samples() / pcm_per_frame_));
   stream.set_fork_field("%B", hxu_number_to_string(hxu_string_to_int(get_parameter(2)) / 1000));
-  if (io_mode() != io_read) log(VMR_LOGGER::INFO, "Starting to encode " + label() + " with lame.");
+  if (io_mode() != io_read)
+    kind_.log(VMR_LOGGER::INFO, "Starting to encode ", label(), " with lame.");
 }
 
 void MP3FILE::report_write_failure() {

@@ -11,8 +11,12 @@ std::string OGG_VORBIS_INTERFACE::output_cmd_ =
     "-";
 
 const AUDIO_IO_FORKED_CODER::KIND OGG_VORBIS_INTERFACE::kKind = {
-    "audioio-ogg",    "(audioio-ogg) ", "AUDIOIO-OGG: ", "Cleaning child process.",
-    VMR_LOGGER::INFO, input_cmd_,       output_cmd_};
+    MODULE_LOG("audioio-ogg", "(audioio-ogg) "),
+    "AUDIOIO-OGG: ",
+    "Cleaning child process.",
+    VMR_LOGGER::INFO,
+    input_cmd_,
+    output_cmd_};
 
 OGG_VORBIS_INTERFACE::OGG_VORBIS_INTERFACE(const std::string& file_name)
     : FORKED_CODER_OBJECT(kKind) {
@@ -35,5 +39,5 @@ void OGG_VORBIS_INTERFACE::adapt_format() {
 void OGG_VORBIS_INTERFACE::fill_fields(AUDIO_IO_FORKED_STREAM& stream) {
   stream.set_fork_field("%B", hxu_number_to_string(hxu_string_to_int(get_parameter(2)) / 1000));
   if (io_mode() != io_read)
-    log(VMR_LOGGER::INFO, "Starting to encode " + label() + " with vorbize.");
+    kind_.log(VMR_LOGGER::INFO, "Starting to encode ", label(), " with vorbize.");
 }

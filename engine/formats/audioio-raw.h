@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdio>
 #include <string>
 
 #include "audioio/audio-object.h"
@@ -16,9 +17,11 @@ class RAWFILE : public AUDIO_OBJECT<RAWFILE, AUDIO_IO_SAMPLE_FILE> {
   ~RAWFILE() override;
 
   std::string name() const override { return "Raw audio file"; }
+  std::string file_name() const override { return standard_stream() ? "" : label(); }
   void open() override;
   void close() override;
 
  private:
-  bool open_standard_stream();
+  std::FILE* standard_stream() const;
+  void open_standard_stream(std::FILE* standard);
 };

@@ -1,45 +1,58 @@
 #include "formats/audioio-sample-file.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "base/vmr-fileio-mmap.h"
 #include "base/vmr-fileio-stream.h"
 
 void AUDIO_IO_SAMPLE_FILE::open_file(const std::string& problem, const char* write_mode,
                                      bool use_mmap) {
-  const char* purpose = " for reading.";
-  if (io_mode() == io_read && use_mmap) {
+  const bool reads = io_mode() == io_read;
+  if (reads && use_mmap)
     file_ = std::make_unique<VMR_FILE_IO_MMAP>();
-    file_->open_path(label(), "rb");
-  } else {
+  else
     file_ = std::make_unique<VMR_FILE_IO_STREAM>();
-    if (io_mode() == io_read) {
-      file_->open_path(label(), "rb");
-    } else if (io_mode() == io_write) {
-      purpose = " for writing.";
-      file_->open_path(label(), write_mode);
-    } else {
-      purpose = " for read&write.";
-      file_->open_path(label(), "r+b");
-      if (file_->mode().empty()) file_->open_path(label(), "w+b");
-    }
+
+  std::error_code ignored;
+  if (reads) {
+    file_->open_path(label(), "rb");
+  } else if (std::filesystem::is_fifo(label(), ignored)) {
+    // Open for reading too, it would never tell that the other end has gone.
+    file_->open_path(label(), "wb");
+  } else {
+    if (io_mode() == io_readwrite) file_->open_path(label(), "r+b");
+    if (file_->mode().empty())
+      file_->open_path(label(), io_mode() == io_write ? write_mode : "w+b");
   }
   if (file_->is_ready()) return;
   file_.reset();
-  throw SETUP_ERROR(SETUP_ERROR::io_mode, problem + purpose);
+  throw SETUP_ERROR(SETUP_ERROR::io_mode, problem + (reads                   ? " for reading."
+                                                     : io_mode() == io_write ? " for writing."
+                                                                             : " for read&write."));
+}
+
+void AUDIO_IO_SAMPLE_FILE::open() {
+  set_interleaved_channels(true);
+  AUDIO_IO_BUFFERED::open();
 }
 
 void AUDIO_IO_SAMPLE_FILE::close_file() {
-  if (file_) file_->close();
+  if (!file_) return;
+  file_->close();
+  if (io_mode() != io_read) check_file();
   file_.reset();
 }
 
-void AUDIO_IO_SAMPLE_FILE::check_format(const std::string& section,
-                                        const VMR_AUDIO_FORMAT& format) {
-  if (format.channels() < 1 || format.channels() > kMaxChannels || format.bytes_per_sample() == 0 ||
-      format.samples_per_second() < 1)
-    throw SETUP_ERROR(SETUP_ERROR::unexpected,
-                      section + "Invalid number of channels, sample format or sample rate.");
+void AUDIO_IO_SAMPLE_FILE::check_file() {
+  if (!file_->has_error()) return;
+  finished_ = true;
+  report_transfer_error(file_->error_text());
+}
+
+void AUDIO_IO_SAMPLE_FILE::flush(bool) {
+  file_->flush();
+  check_file();
 }
 
 void AUDIO_IO_SAMPLE_FILE::seek_position() {
@@ -56,6 +69,7 @@ int AUDIO_IO_SAMPLE_FILE::read_samples(unsigned char* target, int frames) {
   file_->read_bytes(target, bytes);
   const int count = static_cast<int>(file_->last_transfer_size() / frame_size());
   finished_ = count < frames;
+  check_file();
   return count;
 }
 
@@ -63,4 +77,5 @@ void AUDIO_IO_SAMPLE_FILE::write_samples(const unsigned char* source, int frames
   const int64_t bytes = static_cast<int64_t>(frames) * frame_size();
   file_->write_bytes(source, bytes);
   finished_ = file_->last_transfer_size() < bytes;
+  check_file();
 }

@@ -8,9 +8,7 @@
 
 namespace {
 
-void Log(int level, const std::string& text) {
-  VMR_LOGGER::instance().log_message(level, "audioio-sndfile", "(audioio-sndfile) " + text);
-}
+constexpr MODULE_LOG Log("audioio-sndfile", "(audioio-sndfile) ");
 
 struct ENDING {
   const char* text;
@@ -64,6 +62,22 @@ std::string SampleFormatText(int format) {
                                                         : "");
 }
 
+/// Integers stay integers, so that copies have the same codes.
+int TransferFormat(int format) {
+  switch (format & SF_FORMAT_SUBMASK) {
+    case SF_FORMAT_PCM_S8:
+    case SF_FORMAT_PCM_U8:
+      return VMR_AUDIO_FORMAT::sfmt_u8;
+    case SF_FORMAT_PCM_16:
+      return VMR_AUDIO_FORMAT::sfmt_s16_le;
+    case SF_FORMAT_PCM_24:
+    case SF_FORMAT_PCM_32:
+      return VMR_AUDIO_FORMAT::sfmt_s32_le;
+    default:
+      return VMR_AUDIO_FORMAT::sfmt_f32_le;
+  }
+}
+
 }  // namespace
 
 SNDFILE_INTERFACE::~SNDFILE_INTERFACE() {
@@ -71,7 +85,7 @@ SNDFILE_INTERFACE::~SNDFILE_INTERFACE() {
 }
 
 void SNDFILE_INTERFACE::open() {
-  const std::string name = label() == "sndfile" ? get_parameter(2) : label();
+  const std::string name = file_name();
   const std::string format = get_parameter(3);
   // A folder's name says nothing about the file.
   const std::string ending =
@@ -88,23 +102,30 @@ void SNDFILE_INTERFACE::open() {
                         : MODE{SFM_RDWR, " for read/write.", " for updating (read/write)."};
   SF_INFO info = {};
   if (io_mode() != io_read || ending.find(".raw") != ending.npos) info = info_for(ending);
-  Log(VMR_LOGGER::INFO, "Using libsndfile to open file \"" + name + "\"" + mode.purpose);
+  Log(VMR_LOGGER::INFO, "Using libsndfile to open file \"", name, "\"", mode.purpose);
   // The library refuses a format only after it has emptied the file.
   std::error_code error;
   const bool is_update =
       io_mode() == io_readwrite && std::filesystem::file_size(name, error) > 0 && !error;
+  const bool is_pipe = io_mode() != io_read && std::filesystem::is_fifo(name, error);
+  std::unique_ptr<SNDFILE, CLOSER> file;
   if (io_mode() == io_read || is_update || sf_format_check(&info))
-    file_.reset(sf_open(name.c_str(), mode.sndfile_mode, &info));
-  if (!file_)
+    file.reset(sf_open(name.c_str(), is_pipe ? SFM_WRITE : mode.sndfile_mode, &info));
+  if (!file)
     throw SETUP_ERROR(SETUP_ERROR::io_mode,
                       "AUDIOIO-SNDFILE: Can't open file \"" + name + "\"" + mode.failed_purpose);
   if (io_mode() != io_write) take_format(info);
+  file_ = std::move(file);
+  transfer_format_ = TransferFormat(info.format);
+  is_updatable_ = io_mode() != io_read && std::filesystem::is_regular_file(name, error);
+  set_interleaved_channels(true);
   AUDIO_IO_BUFFERED::open();
 }
 
 void SNDFILE_INTERFACE::close() {
-  if (file_ && sf_close(file_.release()) != 0)
-    Log(VMR_LOGGER::ERROR, "Unable to write all of \"" + label() + "\".");
+  flush(true);
+  if (const int error = sf_close(file_.release()); error != 0)
+    report_transfer_error(sf_error_number(error));
   AUDIO_IO_BUFFERED::close();
 }
 
@@ -122,11 +143,11 @@ SF_INFO SNDFILE_INTERFACE::info_for(const std::string& ending) const {
 }
 
 void SNDFILE_INTERFACE::take_format(const SF_INFO& info) {
-  Log(VMR_LOGGER::OBJECTS,
-      "audio file format: " + hxu_number_to_string(info.format & SF_FORMAT_SUBMASK));
-  set_samples_per_second(info.samplerate);
-  set_channels(info.channels);
-  set_sample_format_string(SampleFormatText(info.format));
+  Log(VMR_LOGGER::OBJECTS, "audio file format: ", info.format & SF_FORMAT_SUBMASK);
+  const VMR_AUDIO_FORMAT format = {info.channels, info.samplerate,
+                                   parse_sample_format(SampleFormatText(info.format)), true};
+  check_format("AUDIOIO-SNDFILE: ", format);
+  assign_audio_format(format);
   set_length_in_samples(info.frames);
 }
 
@@ -139,39 +160,47 @@ void SNDFILE_INTERFACE::seek_position() {
 }
 
 int SNDFILE_INTERFACE::read_samples(unsigned char* target, int frames) {
-  const sf_count_t count =
-      finished_ ? 0 : sf_readf_float(file_.get(), reinterpret_cast<float*>(target), frames);
+  const auto read = [&]() -> sf_count_t {
+    switch (transfer_format_) {
+      case sfmt_u8: {  // the library has no functions for bytes
+        shorts_.resize(static_cast<size_t>(frames) * channels());
+        const sf_count_t count = sf_readf_short(file_.get(), shorts_.data(), frames);
+        for (size_t i = 0; i < shorts_.size(); ++i) target[i] = (shorts_[i] >> 8) + 128;
+        return count;
+      }
+      case sfmt_s16_le:
+        return sf_readf_short(file_.get(), reinterpret_cast<short*>(target), frames);
+      case sfmt_s32_le:
+        return sf_readf_int(file_.get(), reinterpret_cast<int*>(target), frames);
+      default:
+        return sf_readf_float(file_.get(), reinterpret_cast<float*>(target), frames);
+    }
+  };
+  const sf_count_t count = finished_ ? 0 : read();
   finished_ = count < frames;
   return static_cast<int>(count);
 }
 
 void SNDFILE_INTERFACE::write_samples(const unsigned char* source, int frames) {
-  const auto* samples = reinterpret_cast<const float*>(source);
-  const bool failed = sf_writef_float(file_.get(), samples, frames) < frames;
-  if (failed && !finished_)
-    Log(VMR_LOGGER::ERROR, "Unable to write to \"" + label() + "\": " + sf_strerror(file_.get()));
-  finished_ = failed;
+  const auto write = [&]() -> sf_count_t {
+    switch (transfer_format_) {
+      case sfmt_u8:
+        shorts_.resize(static_cast<size_t>(frames) * channels());
+        for (size_t i = 0; i < shorts_.size(); ++i) shorts_[i] = (source[i] - 128) * 256;
+        return sf_writef_short(file_.get(), shorts_.data(), frames);
+      case sfmt_s16_le:
+        return sf_writef_short(file_.get(), reinterpret_cast<const short*>(source), frames);
+      case sfmt_s32_le:
+        return sf_writef_int(file_.get(), reinterpret_cast<const int*>(source), frames);
+      default:
+        return sf_writef_float(file_.get(), reinterpret_cast<const float*>(source), frames);
+    }
+  };
+  finished_ = write() < frames;
+  if (finished_) report_transfer_error(sf_strerror(file_.get()));
 }
 
-unsigned char* SNDFILE_INTERFACE::space_for(int frames) {
-  const size_t bytes = static_cast<size_t>(frames) * channels() * sizeof(float);
-  if (floats_.size() < bytes) floats_.resize(bytes);
-  return floats_.data();
-}
-
-void SNDFILE_INTERFACE::read_buffer(SAMPLE_BUFFER* buffer) {
-  unsigned char* floats = space_for(buffersize());
-  const int frames = read_samples(floats, buffersize());
-  buffer->copy_from_interleaved_bytes(floats, frames, sfmt_f32_le, channels());
-  move_position_in_samples(buffer->length_in_samples());
-}
-
-void SNDFILE_INTERFACE::write_buffer(SAMPLE_BUFFER* buffer) {
-  const int frames = buffer->length_in_samples();
-  set_buffersize(frames);
-  unsigned char* floats = space_for(frames);
-  buffer->copy_to_interleaved_bytes(floats, sfmt_f32_le, channels());
-  write_samples(floats, frames);
-  move_position_in_samples(frames);
-  set_length_in_samples(std::max(length_in_samples(), position_in_samples()));
+/// The library writes nothing late but the header.
+void SNDFILE_INTERFACE::flush(bool) {
+  if (is_updatable_) sf_command(file_.get(), SFC_UPDATE_HEADER_NOW, nullptr, 0);
 }

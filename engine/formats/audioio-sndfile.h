@@ -25,16 +25,20 @@ class SNDFILE_INTERFACE : public AUDIO_OBJECT<SNDFILE_INTERFACE, AUDIO_IO_BUFFER
   }
   bool locked_audio_format() const override { return true; }
 
-  // Samples travel as floats, whatever the file's format.
-  void read_buffer(SAMPLE_BUFFER* buffer) override;
-  void write_buffer(SAMPLE_BUFFER* buffer) override;
   int read_samples(unsigned char* target, int frames) override;
   void write_samples(const unsigned char* source, int frames) override;
 
   void open() override;
   void close() override;
+  void flush(bool ended) override;
   bool finished() const override { return finished_; }
+  std::string file_name() const override {
+    return label() == "sndfile" ? get_parameter(2) : label();
+  }
   void seek_position() override;
+
+ protected:
+  int transfer_format() const override { return transfer_format_; }
 
  private:
   struct CLOSER {
@@ -44,9 +48,10 @@ class SNDFILE_INTERFACE : public AUDIO_OBJECT<SNDFILE_INTERFACE, AUDIO_IO_BUFFER
   /// Describes a new file.
   SF_INFO info_for(const std::string& ending) const;
   void take_format(const SF_INFO& info);
-  unsigned char* space_for(int frames);
 
   std::unique_ptr<SNDFILE, CLOSER> file_;
-  std::vector<unsigned char> floats_;
+  std::vector<short> shorts_;
+  int transfer_format_ = sfmt_f32_le;
+  bool is_updatable_ = false;  ///< its header can be written again
   bool finished_ = false;
 };

@@ -5,8 +5,7 @@
 std::string TIMIDITY_INTERFACE::cmd_ = "timidity -Or1S -id -s %s -o - %f";
 
 const AUDIO_IO_FORKED_CODER::KIND TIMIDITY_INTERFACE::kKind = {
-    "audioio-timidity",
-    "(audioio-timidity) ",
+    MODULE_LOG("audioio-timidity", "(audioio-timidity) "),
     "AUDIOIO-TIMIDITY: ",
     "Cleaning Timidity++-child with pid ",
     VMR_LOGGER::INFO,

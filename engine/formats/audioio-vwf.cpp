@@ -6,30 +6,23 @@
 #include "base/hxu_utils.h"
 #include "base/vmr-error.h"
 #include "base/vmr-logger.h"
-#include "setup/vmr-object-factory.h"
 
 namespace {
 
-constexpr char kUnit[] = "audioio-vwf";
 constexpr int kMaxNesting = 8;
 constexpr double kMaxSeconds = 1e9;
 
-void Log(const std::string& text) {
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::OBJECTS, kUnit, text);
-}
+constexpr MODULE_LOG Log("audioio-vwf");
 
-/// A wrapper may stand for another one, but not for itself. Counts those that are being opened.
+/// A wrapper may stand for another one, but not for itself. Counts those inside one another.
 class NESTING {
  public:
-  NESTING() {
-    if (depth_ == kMaxNesting)
-      throw AUDIO_IO::SETUP_ERROR(AUDIO_IO::SETUP_ERROR::unexpected,
-                                  "AUDIOIO-VWF: Too many wave wrappers inside one another.");
-    ++depth_;
-  }
+  NESTING() { ++depth_; }
   ~NESTING() { --depth_; }
   NESTING(const NESTING&) = delete;
   NESTING& operator=(const NESTING&) = delete;
+
+  bool is_too_deep() const { return depth_ > kMaxNesting; }
 
  private:
   static thread_local int depth_;
@@ -45,16 +38,19 @@ VWFFILE::~VWFFILE() {
 
 void VWFFILE::open() {
   const NESTING nesting;
+  if (nesting.is_too_deep())
+    throw SETUP_ERROR(SETUP_ERROR::unexpected,
+                      "AUDIOIO-VWF: Too many wave wrappers inside one another.");
   child_active_ = write_failed_ = false;
   vwf_file_ = RESOURCE_FILE(label());
-  source_ = vwf_file_.resource("source");
-  if (source_.empty()) set_default_source();
+  source_ = source_in(vwf_file_);
+  if (source_.empty()) throw VMR_ERROR("AUDIOIO-VWF", "Invalid file name; unable to open file.", 1);
   looping_ = vwf_file_.resource_is_true("looping");
 
-  std::unique_ptr<AUDIO_IO> object = VMR_OBJECT_FACTORY::create_audio_object(source_);
+  std::unique_ptr<AUDIO_IO> object = factory_(source_);
   if (!object)
     throw SETUP_ERROR(SETUP_ERROR::unexpected, "AUDIOIO-VWF: Couldn't open child object.");
-  Log("AUDIOIO-VWF: Opening vwf-child:" + object->label() + ".");
+  Log(VMR_LOGGER::OBJECTS, "AUDIOIO-VWF: Opening vwf-child:", object->label(), ".");
   set_child(std::move(object));
   pre_child_open();
   child()->open();
@@ -79,14 +75,23 @@ void VWFFILE::close() {
   AUDIO_IO::close();
 }
 
-/// "folder/take.1.vwf" stands for "folder/take.wav".
-void VWFFILE::set_default_source() {
+/// Without a source, "folder/take.1.vwf" stands for "folder/take.wav"; one without a dot for
+/// nothing.
+std::string VWFFILE::source_in(const RESOURCE_FILE& file) const {
+  const std::string source = file.resource("source");
+  if (!source.empty()) return source;
   const size_t name = label().rfind('/') + 1;  // 0 without a folder
   const size_t dot = label().find('.', name);
-  if (dot == std::string::npos)
-    throw VMR_ERROR("AUDIOIO-VWF", "Invalid file name; unable to open file.", 1);
-  source_ = label().substr(0, dot) + ".wav";
-  vwf_file_.set_resource("source", source_);
+  return dot == label().npos ? "" : hxu_escape_argument(label().substr(0, dot) + ".wav");
+}
+
+std::string VWFFILE::file_name() const {
+  if (is_open()) return child()->file_name();
+  const NESTING nesting;
+  const std::string source = source_in(RESOURCE_FILE(label()));
+  if (source.empty() || nesting.is_too_deep()) return "";
+  const std::unique_ptr<AUDIO_IO> object = factory_(source);
+  return object ? object->file_name() : "";
 }
 
 /// To the nearest sample of the child: what was written comes back as it was.
@@ -111,6 +116,7 @@ void VWFFILE::write_vwf_data() {
   if (child_active_) write_time("length", {});
   write("looping", looping_, looping_ ? "true" : "false");
   vwf_file_.save();
+  if (vwf_file_.is_modified()) report_error("Unable to write \"" + label() + "\".");
 }
 
 int64_t VWFFILE::child_position() const {
@@ -122,7 +128,7 @@ void VWFFILE::read_buffer(SAMPLE_BUFFER* buffer) {
   const bool has_end = length_.samples() > 0;
   if (!child_active_ && position_in_samples() >= offset_.samples() &&
       (!has_end || position_in_samples() < end)) {
-    Log("(audioio-vwf) child-object activated" + label());
+    Log(VMR_LOGGER::OBJECTS, "(audioio-vwf) child-object activated", label());
     child_active_ = true;
     child()->seek_position_in_samples(child_position());
   }
@@ -176,18 +182,16 @@ void VWFFILE::write_buffer(SAMPLE_BUFFER* buffer) {
   if (!child_active_) {
     if (child()->length_in_samples() == 0) {
       offset_ = position();
-      Log((STRING_BUILDER() << "(audioio-vwf) found child_offset_rep " << offset_.seconds() << ".")
-              .text());
+      Log(VMR_LOGGER::OBJECTS, "(audioio-vwf) found child_offset_rep ", offset_.seconds(), ".");
     }
     write_failed_ = position_in_samples() < offset_.samples();
     if (write_failed_) {
-      VMR_LOGGER::instance().log_message(
-          VMR_LOGGER::ERROR, kUnit,
-          "Unable to record before the beginning of \"" + child()->label() + "\".");
+      report_error("Unable to record before the beginning of \"" + child()->label() + "\".");
       return;
     }
     child_active_ = true;
     child()->seek_position_in_samples(child_position());
+    write_vwf_data();  // the recording keeps its place also when this program is killed
   }
   child()->write_buffer(buffer);
   move_position_in_samples(buffer->length_in_samples());

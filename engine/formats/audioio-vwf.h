@@ -16,10 +16,16 @@
 ///   start-position = 1.0    where in the child to begin
 ///   length = 4.0            how much of the child to use; without it, up to the child's end
 ///   looping = true
-class VWFFILE : public AUDIO_OBJECT<VWFFILE, AUDIO_IO_PROXY> {
+class VWFFILE : public AUDIO_IO_PROXY {
  public:
-  explicit VWFFILE(const std::string& file_name = "") { set_label(file_name); }
+  explicit VWFFILE(AUDIO_OBJECT_FACTORY factory, const std::string& file_name = "")
+      : factory_(factory) {
+    set_label(file_name);
+  }
   ~VWFFILE() override;
+
+  VWFFILE* clone() const override { return new VWFFILE(factory_, label()); }
+  VWFFILE* new_instance() const override { return new VWFFILE(factory_); }
 
   std::string name() const override { return "Volmira wave file"; }
   std::string description() const override {
@@ -35,6 +41,7 @@ class VWFFILE : public AUDIO_OBJECT<VWFFILE, AUDIO_IO_PROXY> {
   bool supports_seeking() const override { return true; }
   bool finite_length_stream() const override { return !looping_; }
   bool locked_audio_format() const override { return true; }
+  std::string file_name() const override;
 
   void read_buffer(SAMPLE_BUFFER* buffer) override;
   void write_buffer(SAMPLE_BUFFER* buffer) override;
@@ -44,13 +51,14 @@ class VWFFILE : public AUDIO_OBJECT<VWFFILE, AUDIO_IO_PROXY> {
   void seek_position() override;
 
  private:
-  void set_default_source();
+  std::string source_in(const RESOURCE_FILE& file) const;
   VMR_AUDIO_TIME read_time(const std::string& key) const;
   void write_vwf_data();
   void read_around_loop(SAMPLE_BUFFER* buffer);
   /// Where the child is when this object is at its present position.
   int64_t child_position() const;
 
+  const AUDIO_OBJECT_FACTORY factory_;
   VMR_AUDIO_TIME offset_, start_, length_;
   std::string source_;
   bool looping_ = false;

@@ -14,9 +14,7 @@ namespace {
 constexpr char kUnit[] = "audioio-wave";
 constexpr char kSection[] = "AUDIOIO-WAVE: ";
 
-void Log(const std::string& text) {
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::OBJECTS, kUnit, text);
-}
+constexpr MODULE_LOG Log(kUnit);
 
 // Numbers in the file are little-endian, like those of the machine.
 
@@ -37,8 +35,12 @@ std::string Store(int64_t value) {
 constexpr int64_t kFirstChunk = 12;
 constexpr int64_t kChunkHeader = 8;
 constexpr int64_t kUnknownSize = 0xFFFFFFFF;
+constexpr int kMostChunks = 1000;  // a file of zeros would look like millions
 constexpr int kFormatSize = 16;
-constexpr int kPcm = 1, kFloat = 3;
+constexpr int kPcm = 1, kFloat = 3, kExtensible = 0xFFFE;
+/// In an extensible format this stands behind the tag that counts.
+const std::string kStandardFormat("\0\0\0\0\x10\0\x80\0\0\xAA\0\x38\x9B\x71", 14);
+constexpr int kExtendedFormatSize = 40;
 
 bool IsChunkId(const std::string& id) {
   return id.size() == 4 && std::ranges::all_of(id, [](char c) { return c >= ' ' && c <= '~'; });
@@ -77,7 +79,8 @@ WAVEFILE::~WAVEFILE() {
 
 void WAVEFILE::open() {
   const bool use_mmap = get_parameter(2) == "1";
-  if (io_mode() == io_read && use_mmap) Log("using mmap() mode for file access");
+  if (io_mode() == io_read && use_mmap)
+    Log(VMR_LOGGER::OBJECTS, "using mmap() mode for file access");
   if (io_mode() == io_write) check_format(kSection, *this);
   open_file(std::string(kSection) + "Couldn't open file \"" + label() + "\"", "w+b", use_mmap);
   data_start_ = data_end_ = old_data_end_ = 0;
@@ -96,11 +99,13 @@ void WAVEFILE::open() {
 }
 
 void WAVEFILE::close() {
-  Log("Closing file " + label());
-  if (io_mode() != io_read) complete_header();
+  Log(VMR_LOGGER::OBJECTS, "Closing file ", label());
+  if (io_mode() != io_read) update_header();
   close_file();
   AUDIO_IO_SAMPLE_FILE::close();
 }
+
+void WAVEFILE::flush(bool) { update_header(); }
 
 void WAVEFILE::write_samples(const unsigned char* source, int frames) {
   AUDIO_IO_SAMPLE_FILE::write_samples(source, frames);
@@ -134,8 +139,9 @@ int64_t WAVEFILE::position_after(const CHUNK& chunk) {
 
 WAVEFILE::CHUNK WAVEFILE::find_chunk(const std::string& id) {
   CHUNK chunk = read_chunk(kFirstChunk);
-  while (!chunk.id.empty() && chunk.id != id) chunk = read_chunk(position_after(chunk));
-  if (chunk.id.empty()) Log("invalid RIFF block!");
+  for (int count = 1; !chunk.id.empty() && chunk.id != id; ++count)
+    chunk = count < kMostChunks ? read_chunk(position_after(chunk)) : CHUNK{};
+  if (chunk.id.empty()) Log(VMR_LOGGER::OBJECTS, "invalid RIFF block!");
   return chunk;
 }
 
@@ -152,10 +158,14 @@ void WAVEFILE::read_file() {
 
 void WAVEFILE::read_format() {
   const CHUNK chunk = find_chunk("fmt ");
-  const std::string fields = chunk.id.empty() ? "" : read_text(chunk.start, kFormatSize);
+  const std::string fields = chunk.id.empty() ? "" : read_text(chunk.start, kExtendedFormatSize);
   if (fields.size() < kFormatSize)
     throw SETUP_ERROR(SETUP_ERROR::unexpected, std::string(kSection) + "no riff fmt-block found");
-  const int tag = Load<uint16_t>(fields, 0), channels = Load<uint16_t>(fields, 2);
+  int tag = Load<uint16_t>(fields, 0);
+  if (tag == kExtensible && chunk.size >= kExtendedFormatSize &&
+      fields.size() == kExtendedFormatSize && fields.ends_with(kStandardFormat))
+    tag = Load<uint16_t>(fields, kExtendedFormatSize - kStandardFormat.size() - 2);
+  const int channels = Load<uint16_t>(fields, 2);
   const uint32_t rate = Load<uint32_t>(fields, 4), bytes_per_second = Load<uint32_t>(fields, 8);
   const int align = Load<uint16_t>(fields, 12), bits = Load<uint16_t>(fields, 14);
   if (tag != kPcm && tag != kFloat)
@@ -189,26 +199,31 @@ void WAVEFILE::find_samples() {
       old_data_end_ = data_end_ = end = data.end();
     }
   }
-  Log("data length " + hxu_number_to_string(end - data_start_) + " bytes.");
+  Log(VMR_LOGGER::OBJECTS, "data length ", end - data_start_, " bytes.");
   set_length_in_samples((end - data_start_) / frame_size());
 }
 
 void WAVEFILE::write_header() {
   if (bits() > 8 && sample_endianness() == se_big) {
     set_sample_endianness(se_little);
-    Log("forcing little-endian operation (" + format_string() + ")");
+    Log(VMR_LOGGER::OBJECTS, "forcing little-endian operation (", format_string(), ")");
   }
-  const std::string header =
-      "RIFF" + Store<uint32_t>(0) + "WAVE" + "fmt " + Store<uint32_t>(kFormatSize) +
-      Store<uint16_t>(sample_coding() == sc_float ? kFloat : kPcm) + Store<uint16_t>(channels()) +
-      Store<uint32_t>(samples_per_second()) + Store<uint32_t>(bytes_per_second()) +
-      Store<uint16_t>(frame_size()) + Store<uint16_t>(bits()) + "data" + Store<uint32_t>(0);
+  // Nobody can complete the header of what goes into a pipe.
+  const std::string size = Store<uint32_t>(file_->can_seek() ? 0 : kUnknownSize);
+  const std::string header = "RIFF" + size + "WAVE" + "fmt " + Store<uint32_t>(kFormatSize) +
+                             Store<uint16_t>(sample_coding() == sc_float ? kFloat : kPcm) +
+                             Store<uint16_t>(channels()) + Store<uint32_t>(samples_per_second()) +
+                             Store<uint32_t>(bytes_per_second()) + Store<uint16_t>(frame_size()) +
+                             Store<uint16_t>(bits()) + "data" + size;
   file_->write_bytes(header.data(), static_cast<int64_t>(header.size()));
   data_start_ = static_cast<int64_t>(header.size());
   set_length_in_samples(0);
 }
 
-void WAVEFILE::complete_header() {
+void WAVEFILE::update_header() {
+  AUDIO_IO_SAMPLE_FILE::flush(false);
+  if (!file_->can_seek()) return;
+  const int64_t place = file_->position();
   // The header has its place already: it can be completed although the disk is full.
   if (file_->has_error()) file_->open_path(label(), "r+b");
   const auto write = [this](int64_t position, const std::string& text) {
@@ -223,6 +238,7 @@ void WAVEFILE::complete_header() {
   const int64_t data_size = std::max<int64_t>(data_end - data_start_, 0);
   write(data_start_ - 4, Store<uint32_t>(data_size));
   write(4, Store<uint32_t>(end - kChunkHeader));
-  Log("Wave data size " + hxu_number_to_string(data_size));
+  Log(VMR_LOGGER::OBJECTS, "Wave data size ", data_size);
   set_length_in_samples(data_size / frame_size());
+  file_->seek_to(place);
 }

@@ -6,7 +6,7 @@
 #include "formats/audioio-sample-file.h"
 
 /// RIFF WAVE files with integer or float samples. A file that is read or updated decides the
-/// format. The sizes in the header are completed when the file is closed.
+/// format. The sizes in the header grow with it.
 class WAVEFILE : public AUDIO_OBJECT<WAVEFILE, AUDIO_IO_SAMPLE_FILE> {
  public:
   /// With "1" as the second, a file that is read is mapped into memory.
@@ -19,6 +19,7 @@ class WAVEFILE : public AUDIO_OBJECT<WAVEFILE, AUDIO_IO_SAMPLE_FILE> {
   bool locked_audio_format() const override { return true; }
   void open() override;
   void close() override;
+  void flush(bool ended) override;
   void write_samples(const unsigned char* source, int frames) override;
 
  private:
@@ -38,7 +39,7 @@ class WAVEFILE : public AUDIO_OBJECT<WAVEFILE, AUDIO_IO_SAMPLE_FILE> {
   void read_format();
   void find_samples();
   void write_header();
-  void complete_header();
+  void update_header();
 
   /// The chunks behind the samples of a file that is updated: they move when the samples grow.
   std::string tail_;

@@ -23,9 +23,7 @@ constexpr int kBitrates2[3][15] = {
     {0, 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160}};
 constexpr int kRates[3] = {44100, 48000, 32000};
 
-void Log(int level, const std::string& text) {
-  VMR_LOGGER::instance().log_message(level, "audioio-mp3", text);
-}
+constexpr MODULE_LOG Log("audioio-mp3");
 
 struct FRAME {
   int halvings;  ///< of the sample rate: MPEG-1 0, MPEG-2 1, MPEG-2.5 2
@@ -89,8 +87,7 @@ std::optional<FRAME> FindFrames(std::istream& file) {
     if (++in_window < 4) continue;
     const std::optional<FRAME> frame = ParseHeader(window);
     if (!frame) continue;
-    Log(VMR_LOGGER::OBJECTS, "Found mp3 header at offset " +
-                                 hxu_number_to_string(static_cast<int64_t>(file.tellg()) - 4));
+    Log(VMR_LOGGER::OBJECTS, "Found mp3 header at offset ", static_cast<int64_t>(file.tellg()) - 4);
     if (first && frame->is_like(*first)) break;
     first = frame;
     file.seekg(frame->size - 4, std::ios::cur);
@@ -106,7 +103,7 @@ std::optional<MP3_STREAM_INFO> scan_mp3_header(const std::string& file_name) {
   std::error_code error;
   const int64_t size = static_cast<int64_t>(std::filesystem::file_size(file_name, error));
   if (!file || error) {
-    Log(VMR_LOGGER::ERROR, "Unable to open file " + file_name + ".");
+    Log(VMR_LOGGER::ERROR, "Unable to open file ", file_name, ".");
     return std::nullopt;
   }
   const int64_t tags = SkipTags(file);
@@ -123,7 +120,7 @@ std::optional<MP3_STREAM_INFO> scan_mp3_header(const std::string& file_name) {
   log("Total file size (bytes): ", static_cast<double>(size));
   log("Bitrate (bits/s): ", info.bitrate);
   log("Sampling frequncy (Hz): ", info.rate);
-  Log(VMR_LOGGER::OBJECTS, "Total length (frames): " + hxu_number_to_string(info.frames));
-  Log(VMR_LOGGER::OBJECTS, "Pcm per mp3 frames: " + hxu_number_to_string(info.samples_per_frame));
+  Log(VMR_LOGGER::OBJECTS, "Total length (frames): ", info.frames);
+  Log(VMR_LOGGER::OBJECTS, "Pcm per mp3 frames: ", info.samples_per_frame);
   return info;
 }

@@ -17,10 +17,7 @@ void AUDIO_STAMP::set_id(int id) {
 void AUDIO_STAMP::store_stamp(const SAMPLE_BUFFER* source) { Copy(*source, *stamp_); }
 void AUDIO_STAMP::fetch_stamp(SAMPLE_BUFFER* target) const { Copy(*stamp_, *target); }
 
-void AUDIO_STAMP::reserve_stamp(const SAMPLE_BUFFER& like) {
-  stamp_->reserve_channels(like.number_of_channels());
-  stamp_->reserve_length_in_samples(like.length_in_samples());
-}
+void AUDIO_STAMP::reserve_stamp(const SAMPLE_BUFFER& like) { stamp_->reserve_like(like); }
 
 void AUDIO_STAMP_SERVER::register_stamp(AUDIO_STAMP* stamp) {
   stamps_.insert_or_assign(stamp->id(), stamp->stamp_);

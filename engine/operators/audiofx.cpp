@@ -8,25 +8,20 @@
 
 namespace {
 constexpr char kUnit[] = "audiofx";
-}
+constexpr MODULE_LOG Log(kUnit);
+}  // namespace
 
 void EFFECT_BASE::init(SAMPLE_BUFFER* sbuf) {
-  VMR_LOGGER::instance().log_message(
-      VMR_LOGGER::OBJECTS, kUnit,
-      (STRING_BUILDER() << "(audiofx) Init w/ samplerate " << samples_per_second() << " for object "
-                        << name() << ".")
-          .text());
+  Log(VMR_LOGGER::OBJECTS, "(audiofx) Init w/ samplerate ", samples_per_second(), " for object ",
+      name(), ".");
   bind(sbuf);
   DBC_ENSURE(channels() > 0, "channels() > 0");
   DBC_ENSURE(samples_per_second() > 0, "samples_per_second() > 0");
 }
 
 void EFFECT_BASE::set_samples_per_second(int rate) {
-  VMR_LOGGER::instance().log_message(
-      VMR_LOGGER::OBJECTS, kUnit,
-      (STRING_BUILDER() << "Setting samplerate to " << rate << " for object " << name()
-                        << ". Old value " << samples_per_second() << ".")
-          .text());
+  Log(VMR_LOGGER::OBJECTS, "Setting samplerate to ", rate, " for object ", name(), ". Old value ",
+      samples_per_second(), ".");
   if (rate == samples_per_second()) return;
 
   std::vector<float> values;

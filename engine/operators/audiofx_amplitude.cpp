@@ -8,13 +8,7 @@
 
 namespace {
 
-/// For the engine thread: costs nothing unless somebody reads the level.
-template <typename... TEXT>
-void Log(int level, const TEXT&... text) {
-  VMR_LOGGER_INTERFACE& logger = VMR_LOGGER::instance();
-  if (logger.is_enabled(level))
-    logger.log_message(level, "audiofx_amplitude", (STRING_BUILDER() << ... << text).text());
-}
+constexpr MODULE_LOG Log("audiofx_amplitude");
 
 void Amplify(std::span<float> samples, float gain) {
 #pragma GCC unroll 4
@@ -81,11 +75,13 @@ std::span<const PARAMETER<EFFECT_LIMITER>> EFFECT_LIMITER::parameters() {
 
 void EFFECT_LIMITER::process() {
   const float limit = limit_;
-  for (int c = 0; c < sbuf_repp->number_of_channels(); ++c)
+  for (int c = 0; c < sbuf_repp->number_of_channels(); ++c) {
+#pragma GCC unroll 4
     for (float& sample : samples(c)) {
       const float below = sample > limit ? limit : sample;
       sample = below < -limit ? -limit : below;
     }
+  }
 }
 
 std::span<const PARAMETER<EFFECT_NORMAL_PAN>> EFFECT_NORMAL_PAN::parameters() {

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "base/relaxed.h"
+#include "basics/relaxed.h"
 #include "operators/audiofx.h"
 
 /// Without parameters; what is measured can be read as output parameters.
@@ -45,7 +45,7 @@ class EFFECT_VOLUME_BUCKETS : public PARAMETERS<EFFECT_VOLUME_BUCKETS, EFFECT_AN
     std::array<uint64_t, kBuckets> buckets = {};
   };
   struct SIDE {
-    RELAXED<float> peak;
+    Relaxed<float> peak;
     uint64_t clipped = 0;
   };
   /// One for the samples from 0 up and one for those below.
@@ -57,7 +57,7 @@ class EFFECT_VOLUME_BUCKETS : public PARAMETERS<EFFECT_VOLUME_BUCKETS, EFFECT_AN
   mutable std::mutex lock_;
   std::vector<CHANNEL> channels_;
   PEAKS period_, all_;
-  RELAXED<bool> cumulative_ = false;
+  Relaxed<bool> cumulative_ = false;
 };
 
 /// The highest amplitude of each channel since that channel's parameter was last read.
@@ -74,7 +74,7 @@ class EFFECT_VOLUME_PEAK : public EFFECT_ANALYSIS {
   void process() override;
 
  private:
-  mutable std::vector<RELAXED<float>> peaks_;
+  mutable std::vector<Relaxed<float>> peaks_;
 };
 
 /// Each channel's DC offset.
@@ -99,8 +99,8 @@ class EFFECT_DCFIND : public EFFECT_ANALYSIS {
 
  private:
   struct CHANNEL {
-    RELAXED<double> sum = 0;
-    RELAXED<int64_t> samples = 0;
+    Relaxed<double> sum = 0;
+    Relaxed<int64_t> samples = 0;
   };
   std::vector<CHANNEL> channels_;
 };

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr char kUnit[] = "audiofx_compressor";
+constexpr MODULE_LOG Log(kUnit);
 
 constexpr double kMaxLevel = 0.9;
 constexpr double kNoiseFloor = 0.06;
@@ -78,12 +79,10 @@ ADVANCED_COMPRESSOR::ADVANCED_COMPRESSOR(double peak_limit, double release_time,
     : ADVANCED_COMPRESSOR() {
   set_parameters({static_cast<float>(peak_limit), static_cast<float>(release_time),
                   static_cast<float>(fast_crate), static_cast<float>(overall_crate)});
-  VMR_LOGGER::instance().log_message(
-      VMR_LOGGER::INFO, kUnit,
-      (STRING_BUILDER(2) << "(audiofx_compressor) Advanced compressor enabled; peak limit "
-                         << state_.peak_limit << " release time " << release_time << " cfrate "
-                         << state_.fast_crate << " crate " << state_.overall_crate << ".")
-          .text());
+  Log(VMR_LOGGER::INFO, "(audiofx_compressor) Advanced compressor enabled; peak limit ",
+      hxu_number_to_string(state_.peak_limit, 2), " release time ",
+      hxu_number_to_string(release_time, 2), " cfrate ", hxu_number_to_string(state_.fast_crate, 2),
+      " crate ", hxu_number_to_string(state_.overall_crate, 2), ".");
 }
 
 std::span<const PARAMETER<ADVANCED_COMPRESSOR>> ADVANCED_COMPRESSOR::parameters() {

@@ -10,9 +10,7 @@ namespace {
 /// Keeps frame counts far from overflow.
 constexpr double kLongestPeriod = 1e15;
 
-void Log(int level, const char* text) {
-  VMR_LOGGER::instance().log_message(level, "audiofx_envelope_modulation", text);
-}
+constexpr MODULE_LOG Log("audiofx_envelope_modulation");
 
 }  // namespace
 

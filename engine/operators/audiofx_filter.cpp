@@ -3,6 +3,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/sample-conversion.h"
+
 using std::numbers::pi;
 using std::numbers::sqrt2;
 
@@ -144,10 +146,12 @@ std::span<const PARAMETER<EFFECT_COMB_FILTER>> EFFECT_COMB_FILTER::parameters() 
 }
 
 void EFFECT_COMB_FILTER::process() {
-  const double gain = CombGain(radius_, delay());
+  // Beyond 1 the line would grow without end.
+  const double gain = CombGain(std::clamp(radius_, -1.0f, 1.0f), delay());
   for_each_line([gain](DELAY_LINE<float>& line, size_t length, std::span<float> x) {
-    line.run(length, x.size(),
-             [gain, x = x.data()](size_t n, float oldest) { return x[n] = x[n] + gain * oldest; });
+    line.run(length, x.size(), [gain, x = x.data()](size_t n, float oldest) {
+      return x[n] = finite_sample(x[n] + gain * oldest);
+    });
   });
 }
 

@@ -130,7 +130,8 @@ class DELAY_FILTER : public EFFECT_FILTER {
   std::vector<DELAY_LINE<float>> lines_;
 };
 
-/// Adds the output from `delay` samples ago, scaled by radius ^ delay.
+/// Adds the output from `delay` samples ago, scaled by radius ^ delay. A radius beyond -1 to 1
+/// works like the nearest of these.
 class EFFECT_COMB_FILTER : public PARAMETERS<EFFECT_COMB_FILTER, DELAY_FILTER> {
  public:
   explicit EFFECT_COMB_FILTER(int delay = 1, float radius = 1) {

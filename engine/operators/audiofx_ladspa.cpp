@@ -4,16 +4,14 @@
 
 #include "base/dbc.h"
 #include "base/hxu_utils.h"
+#include "base/sample-conversion.h"
 #include "base/vmr-error.h"
 #include "base/vmr-logger.h"
 
 namespace {
 
 constexpr char kUnit[] = "audiofx_ladspa";
-
-void Log(int level, const STRING_BUILDER& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
-}
+constexpr MODULE_LOG Log(kUnit);
 
 std::string Text(const char* text) { return text ? text : ""; }
 
@@ -54,7 +52,7 @@ void EFFECT_LADSPA::scan_ports() {
     const PARAMETER_INFO& info = parameter_infos_.back();
     parameter_values_.push_back(info.default_value);
     if (parameter_values_.size() > 1) parameter_names_ += ',';
-    parameter_names_ += hxu_replace_all(hxu_replace_all(info.description, ",", "\\,"), ":", "\\:");
+    parameter_names_ += hxu_escape_argument(info.description);
   }
 }
 
@@ -106,9 +104,7 @@ OPERATOR::PARAMETER_INFO EFFECT_LADSPA::describe_port(unsigned long port) const 
       info.default_value = 440;
       break;
     default:
-      Log(VMR_LOGGER::INFO, STRING_BUILDER()
-                                << "(audiofx_ladspa) No LADSPA hint info found for plugin '"
-                                << name_ << "'.");
+      Log(VMR_LOGGER::INFO, "(audiofx_ladspa) No LADSPA hint info found for plugin '", name_, "'.");
   }
   return info;
 }
@@ -158,8 +154,8 @@ void EFFECT_LADSPA::create_instances() {
   while (static_cast<int>(instances_.size()) < count) {
     LADSPA_Handle instance = descriptor_->instantiate(descriptor_, samples_per_second());
     if (!instance) {
-      Log(VMR_LOGGER::ERROR, STRING_BUILDER() << "Unable to start LADSPA plugin \"" << name_
-                                              << "\"; audio passes it unchanged.");
+      Log(VMR_LOGGER::ERROR, "Unable to start LADSPA plugin \"", name_,
+          "\"; audio passes it unchanged.");
       for (LADSPA_Handle each : instances_) descriptor_->cleanup(each);
       instances_.clear();
       return;
@@ -168,12 +164,9 @@ void EFFECT_LADSPA::create_instances() {
   }
   connected_channels_.reserve(sbuf_repp->buffer.size());
   connect_audio_ports();
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
-                              << "(audiofx_ladspa) Instantiated " << count
-                              << " LADSPA plugin(s), each with " << audio_inputs_
-                              << " audio input port(s) and " << audio_outputs_
-                              << " output port(s), to chain with " << channels()
-                              << " channel(s) and srate of " << samples_per_second() << ".");
+  Log(VMR_LOGGER::SYSTEM, "(audiofx_ladspa) Instantiated ", count, " LADSPA plugin(s), each with ",
+      audio_inputs_, " audio input port(s) and ", audio_outputs_, " output port(s), to chain with ",
+      channels(), " channel(s) and srate of ", samples_per_second(), ".");
 
   for (LADSPA_Handle instance : instances_) {
     float* value = parameter_values_.data();
@@ -227,4 +220,7 @@ void EFFECT_LADSPA::process() {
   // An instance without a channel would work on its own output again and again.
   const int count = std::min(static_cast<int>(instances_.size()), sbuf_repp->number_of_channels());
   for (int n = 0; n < count; ++n) descriptor_->run(instances_[n], sbuf_repp->length_in_samples());
+  // What a plugin makes comes from outside, like a file.
+  for (int c = 0; c < sbuf_repp->number_of_channels(); ++c)
+    std::ranges::transform(samples(c), samples(c).begin(), finite_sample);
 }

@@ -12,9 +12,7 @@ namespace {
 constexpr char kUnit[] = "audiofx_misc";
 constexpr double kLowestShift = 12.5;
 
-void Log(int level, const STRING_BUILDER& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
-}
+constexpr MODULE_LOG Log(kUnit);
 
 }  // namespace
 
@@ -62,8 +60,8 @@ std::span<const PARAMETER<EFFECT_PITCH_SHIFT>> EFFECT_PITCH_SHIFT::parameters() 
 void EFFECT_PITCH_SHIFT::set_shift(float shift) {
   shift_ = shift;
   if (!(shift > kLowestShift)) {
-    Log(VMR_LOGGER::INFO, STRING_BUILDER(2) << "WARNING! Shift-% must be greater than "
-                                            << kLowestShift << "%! Limiting to the low-limit.");
+    Log(VMR_LOGGER::INFO, "WARNING! Shift-% must be greater than ",
+        hxu_number_to_string(kLowestShift, 2), "%! Limiting to the low-limit.");
     shift_ = kLowestShift;
   }
   compute_target_rate();
@@ -80,24 +78,18 @@ void EFFECT_PITCH_SHIFT::init(SAMPLE_BUFFER* sbuf) {
   // The lowest shift makes a buffer eight times as long.
   const int room = std::min<long>(8L * sbuf->length_in_samples(), INT_MAX);
   sbuf->reserve_length_in_samples(room);
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
-                              << "Setting resampling lowlimit to " << room << " bytes.");
+  Log(VMR_LOGGER::SYSTEM, "Setting resampling lowlimit to ", room, " bytes.");
   resampled_.reserve_length_in_samples(room);
   resampled_.set_length_in_samples(sbuf->length_in_samples());
   resampled_.set_resample_quality(50);
-  prepare_channels();
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "Resampling from " << samples_per_second() << " to "
-                                            << target_rate_ << ".");
-}
-
-void EFFECT_PITCH_SHIFT::prepare_channels() {
-  resampled_.set_number_of_channels(sbuf_repp->number_of_channels());
+  // Operators before this one may add channels while they run.
+  resampled_.set_number_of_channels(static_cast<int>(sbuf->buffer.size()));
   resampled_.prepare_resampling(samples_per_second(), target_rate_);
+  Log(VMR_LOGGER::OBJECTS, "Resampling from ", samples_per_second(), " to ", target_rate_, ".");
 }
 
 void EFFECT_PITCH_SHIFT::process() {
-  // Operators before this one may have added channels.
-  if (resampled_.number_of_channels() < sbuf_repp->number_of_channels()) prepare_channels();
+  resampled_.set_number_of_channels(sbuf_repp->number_of_channels());
   resampled_.copy_matching_channels(*sbuf_repp);
   resampled_.resample(samples_per_second(), target_rate_);
   sbuf_repp->copy_matching_channels(resampled_);

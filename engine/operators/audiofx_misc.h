@@ -41,7 +41,6 @@ class EFFECT_PITCH_SHIFT : public PARAMETERS<EFFECT_PITCH_SHIFT, EFFECT_BASE> {
  private:
   void set_shift(float shift);
   void compute_target_rate();
-  void prepare_channels();
 
   float shift_ = 100;  // percent
   /// What the buffer is resampled to; 0 while none is bound.

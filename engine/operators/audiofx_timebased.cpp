@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr MODULE_LOG Log("audiofx_timebased");
+
 constexpr int kMostDelays = 1000;
 /// Samples that the delay lines of an EFFECT_DELAY hold for one channel: 128 MB. Its n delays need
 /// n (n + 1) / 2 delay times.
@@ -99,11 +101,8 @@ void EFFECT_DELAY::init(SAMPLE_BUFFER* sbuf) {
   prepare_lines();
   const int count = lines_[0].size();
   if (count < number_of_delays_)
-    VMR_LOGGER::instance().log_message(
-        VMR_LOGGER::INFO, "audiofx_timebased",
-        (STRING_BUILDER() << "(audiofx_timebased) WARNING! Memory for only " << count << " of "
-                          << number_of_delays_ << " delays; the others are silent.")
-            .text());
+    Log(VMR_LOGGER::INFO, "(audiofx_timebased) WARNING! Memory for only ", count, " of ",
+        number_of_delays_, " delays; the others are silent.");
 }
 
 void EFFECT_DELAY::process() {

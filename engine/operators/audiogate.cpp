@@ -5,6 +5,8 @@
 #include "base/vmr-logger.h"
 #include "operators/audiofx.h"
 
+constexpr MODULE_LOG Log("audiogate");
+
 void GATE_BASE::process() {
   analyze_buffer(sbuf_repp);
   if (!open_) sbuf_repp->set_length_in_samples(0);
@@ -13,10 +15,17 @@ void GATE_BASE::process() {
 std::span<const PARAMETER<TIME_CROP_GATE>> TIME_CROP_GATE::parameters() {
   using E = TIME_CROP_GATE;
   static constexpr PARAMETER<E> table[] = {
-      plain<&E::open_at_, &E::restart>("open-at-sec"),
+      {"open-at-sec", [](const E& e) { return e.open_at_; },
+       [](E& e, float value) { e.set_open_at(value); }},
       plain<&E::duration_>("duration-sec"),
   };
   return table;
+}
+
+void TIME_CROP_GATE::set_open_at(float seconds) {
+  if (seconds == open_at_) return;
+  open_at_ = seconds;
+  elapsed_ = 0;
 }
 
 void TIME_CROP_GATE::analyze_buffer(SAMPLE_BUFFER* sbuf) {
@@ -58,8 +67,5 @@ void THRESHOLD_GATE::analyze_buffer(SAMPLE_BUFFER* sbuf) {
   }
   if (!change) return;
   set_open(opened_ && !closed_);
-  // In the engine thread: only when somebody reads it.
-  VMR_LOGGER_INTERFACE& logger = VMR_LOGGER::instance();
-  if (logger.is_enabled(VMR_LOGGER::OBJECTS))
-    logger.log_message(VMR_LOGGER::OBJECTS, "audiogate", change);
+  Log(VMR_LOGGER::OBJECTS, change);
 }

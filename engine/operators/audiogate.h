@@ -37,7 +37,9 @@ class TIME_CROP_GATE : public PARAMETERS<TIME_CROP_GATE, GATE_BASE>, public VMR_
   void analyze_buffer(SAMPLE_BUFFER* sbuf) override;
 
  private:
-  void restart() { elapsed_ = 0; }
+  /// Another time starts the clock again. The same one doesn't: a chain sets all parameters anew
+  /// when an operator is added.
+  void set_open_at(float seconds);
 
   int64_t elapsed_ = 0;  // samples
   float open_at_ = 0, duration_ = 0;

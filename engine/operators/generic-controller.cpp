@@ -1,5 +1,7 @@
 #include "operators/generic-controller.h"
 
+#include <algorithm>
+
 #include "base/dbc.h"
 #include "base/hxu_utils.h"
 #include "operators/parameter-table.h"
@@ -70,8 +72,11 @@ float GENERIC_CONTROLLER::get_parameter(int param) const {
 void GENERIC_CONTROLLER::init() {
   if (!is_valid()) return;
   source_->init();
-  const double value = target_->get_parameter(target_parameter_);
+  const float value = target_->get_parameter(target_parameter_);
   source_->set_initial_value(static_cast<float>((value - range_low_) / (range_high_ - range_low_)));
+  // A delay makes room for its longest time now: within a period it may not allocate.
+  target_->set_parameter(target_parameter_, static_cast<float>(std::max(range_low_, range_high_)));
+  target_->set_parameter(target_parameter_, value);
 }
 
 double GENERIC_CONTROLLER::value() {

@@ -3,7 +3,7 @@
 #include <memory>
 #include <string>
 
-#include "base/relaxed.h"
+#include "basics/relaxed.h"
 #include "operators/controller-source.h"
 
 /// Drives one parameter of an operator, or of another controller, with a controller source: once a
@@ -55,6 +55,6 @@ class GENERIC_CONTROLLER : public CONTROLLER_SOURCE {
   double range_low_, range_high_;
 
   // The source's latest value, for status().
-  RELAXED<bool> driven_ = false;
-  RELAXED<double> source_value_ = 0;
+  Relaxed<bool> driven_ = false;
+  Relaxed<double> source_value_ = 0;
 };

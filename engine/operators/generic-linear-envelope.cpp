@@ -6,6 +6,8 @@
 #include "operators/envelope-points.h"
 #include "operators/parameter-table.h"
 
+constexpr MODULE_LOG Log("generic-linear-envelope");
+
 void GENERIC_LINEAR_ENVELOPE::set_parameter(int param, float value) {
   if (param == 1) {
     points_.resize(std::clamp(whole_number(value), 0, kMaxEnvelopePoints));
@@ -25,8 +27,7 @@ float GENERIC_LINEAR_ENVELOPE::get_parameter(int param) const {
 
 void GENERIC_LINEAR_ENVELOPE::init() {
   initialized_ = true;
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::INFO, "generic-linear-envelope",
-                                     "Envelope created.");
+  Log(VMR_LOGGER::INFO, "Envelope created.");
 }
 
 double GENERIC_LINEAR_ENVELOPE::value() {

@@ -3,6 +3,8 @@
 #include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
 
+constexpr MODULE_LOG Log("linear-envelope");
+
 std::span<const PARAMETER<LINEAR_ENVELOPE>> LINEAR_ENVELOPE::parameters() {
   static constexpr PARAMETER<LINEAR_ENVELOPE> table[] = {
       {"length-sec", [](const LINEAR_ENVELOPE& e) { return e.length_; },
@@ -19,10 +21,7 @@ void LINEAR_ENVELOPE::set_length(float seconds) {
 }
 
 void LINEAR_ENVELOPE::init() {
-  VMR_LOGGER::instance().log_message(
-      VMR_LOGGER::OBJECTS, "linear-envelope",
-      (STRING_BUILDER() << "Fade-in enveloped initialized; length " << length_ << " seconds.")
-          .text());
+  Log(VMR_LOGGER::OBJECTS, "Fade-in enveloped initialized; length ", length_, " seconds.");
 }
 
 double LINEAR_ENVELOPE::value() {

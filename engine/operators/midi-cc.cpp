@@ -8,10 +8,7 @@
 namespace {
 
 constexpr char kUnit[] = "midi-cc";
-
-void Log(int level, const std::string& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text);
-}
+constexpr MODULE_LOG Log(kUnit);
 
 }  // namespace
 
@@ -48,10 +45,8 @@ void MIDI_CONTROLLER::set_channel(int channel) {
 }
 
 void MIDI_CONTROLLER::init() {
-  Log(VMR_LOGGER::OBJECTS,
-      (STRING_BUILDER() << "(midi-cc) MIDI-controller initialized using controller " << controller_
-                        << " and channel " << channel_ << ".")
-          .text());
+  Log(VMR_LOGGER::OBJECTS, "(midi-cc) MIDI-controller initialized using controller ", controller_,
+      " and channel ", channel_, ".");
 }
 
 void MIDI_CONTROLLER::set_initial_value(float value) {

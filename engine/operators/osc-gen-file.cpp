@@ -7,9 +7,7 @@
 
 namespace {
 
-void Log(int level, const std::string& text) {
-  VMR_LOGGER::instance().log_message(level, "osc-gen-file", text);
-}
+constexpr MODULE_LOG Log("osc-gen-file");
 
 }  // namespace
 
@@ -38,7 +36,7 @@ void GENERIC_OSCILLATOR_FILE::load_preset(int number) {
   if (is_loaded_)
     parse_envelope(file.resource(key));
   else
-    Log(VMR_LOGGER::INFO, "ERROR: Oscillator preset " + key + " not found!");
+    Log(VMR_LOGGER::INFO, "ERROR: Oscillator preset ", key, " not found!");
 }
 
 /// "start end position value position value ..."

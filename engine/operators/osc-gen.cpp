@@ -7,6 +7,8 @@
 #include "operators/envelope-points.h"
 #include "operators/parameter-table.h"
 
+constexpr MODULE_LOG Log("osc-gen");
+
 namespace {
 constexpr char kFixedNames[] = "freq,mode,pcount,start_val,end_val";
 constexpr int kFixedParameters = 5;
@@ -60,10 +62,7 @@ float GENERIC_OSCILLATOR::get_parameter(int param) const {
                                                                 : 0;
 }
 
-void GENERIC_OSCILLATOR::init() {
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::OBJECTS, "osc-gen",
-                                     "(osc-gen) Generic oscillator init.");
-}
+void GENERIC_OSCILLATOR::init() { Log(VMR_LOGGER::OBJECTS, "(osc-gen) Generic oscillator init."); }
 
 void GENERIC_OSCILLATOR::set_points(std::vector<double> points) {
   points_ = std::move(points);

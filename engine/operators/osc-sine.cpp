@@ -6,6 +6,8 @@
 #include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
 
+constexpr MODULE_LOG Log("osc-sine");
+
 using std::numbers::pi;
 
 std::span<const PARAMETER<SINE_OSCILLATOR>> SINE_OSCILLATOR::parameters() {
@@ -26,11 +28,8 @@ std::span<const PARAMETER<SINE_OSCILLATOR>> SINE_OSCILLATOR::parameters() {
 }
 
 void SINE_OSCILLATOR::init() {
-  VMR_LOGGER::instance().log_message(
-      VMR_LOGGER::OBJECTS, "osc-sine",
-      (STRING_BUILDER() << "(osc-sine) Sine oscillator created; frequency " << frequency()
-                        << " and initial phase of " << phase_offset_ << ".")
-          .text());
+  Log(VMR_LOGGER::OBJECTS, "(osc-sine) Sine oscillator created; frequency ", frequency(),
+      " and initial phase of ", phase_offset_, ".");
 }
 
 double SINE_OSCILLATOR::value() {

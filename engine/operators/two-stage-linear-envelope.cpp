@@ -3,6 +3,8 @@
 #include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
 
+constexpr MODULE_LOG Log("two-stage-linear-envelope");
+
 std::span<const PARAMETER<TWO_STAGE_LINEAR_ENVELOPE>> TWO_STAGE_LINEAR_ENVELOPE::parameters() {
   using E = TWO_STAGE_LINEAR_ENVELOPE;
   static constexpr PARAMETER<E> table[] = {
@@ -18,10 +20,7 @@ void TWO_STAGE_LINEAR_ENVELOPE::restart() {
 }
 
 void TWO_STAGE_LINEAR_ENVELOPE::init() {
-  VMR_LOGGER::instance().log_message(
-      VMR_LOGGER::OBJECTS, "two-stage-linear-envelope",
-      (STRING_BUILDER() << "Envelope initialized: 1." << first_stage_ << "- 2." << second_stage_)
-          .text());
+  Log(VMR_LOGGER::OBJECTS, "Envelope initialized: 1.", first_stage_, "- 2.", second_stage_);
 }
 
 double TWO_STAGE_LINEAR_ENVELOPE::value() {

@@ -16,7 +16,7 @@ std::span<const PARAMETER<VOLUME_ANALYZE_CONTROLLER>> VOLUME_ANALYZE_CONTROLLER:
 
 void VOLUME_ANALYZE_CONTROLLER::init() {
   // The size of the stamp isn't known before its first period, when nothing may be allocated.
-  stamp_.reserve_channels(8);
+  stamp_.reserve_channels(16);
   stamp_.reserve_length_in_samples(4096);
 }
 

@@ -9,17 +9,17 @@
 #include "base/vmr-logger.h"
 #include "base/vmr-operator.h"
 #include "operators/generic-controller.h"
-#include "operators/preset.h"
+#include "setup/preset.h"
 #include "setup/vmr-object-factory.h"
 #include "setup/vmr-option-text.h"
 
 namespace {
 
 constexpr char kUnit[] = "vmr-chain";
+constexpr MODULE_LOG Log(kUnit);
 
-void Log(int level, const STRING_BUILDER& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
-}
+/// An operator can be told to write to another channel while it runs. So many find room then.
+constexpr int kRoomForChannels = 16;
 
 /// The object with that number, counted from 1, or none.
 template <typename T>
@@ -30,14 +30,14 @@ T* Numbered(const std::vector<std::unique_ptr<T>>& objects, int number) {
 
 }  // namespace
 
-CHAIN::CHAIN() { Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "constructor: CHAIN"); }
+CHAIN::CHAIN() { Log(VMR_LOGGER::SYSTEM, "constructor: CHAIN"); }
 
 CHAIN::~CHAIN() {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "CHAIN destructor!");
+  Log(VMR_LOGGER::SYSTEM, "CHAIN destructor!");
   if (is_initialized()) release();
   for (auto& chainop : chainops_rep) {
     const std::string status = chainop->status();
-    if (!status.empty()) Log(VMR_LOGGER::INFO, STRING_BUILDER() << status);
+    if (!status.empty()) Log(VMR_LOGGER::INFO, status);
   }
 }
 
@@ -71,7 +71,7 @@ bool CHAIN::add_controller(std::unique_ptr<GENERIC_CONTROLLER> gcontroller) {
   if (!gcontroller || !target()) return false;
   gcontroller->set_samples_per_second(samples_per_second());
   gcontroller->assign_target(target());
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << gcontroller->status());
+  Log(VMR_LOGGER::OBJECTS, gcontroller->status());
   controllers_rep.push_back(std::move(gcontroller));
   selected_controller_number_rep = number_of_controllers();
   return true;
@@ -242,8 +242,13 @@ void CHAIN::init(SAMPLE_BUFFER* sbuf, int in_channels, int out_channels) {
   if (out_channels != 0) out_channels_rep = out_channels;
   if (!audioslot_repp) return;
 
+  int channels = in_channels_rep, most = std::max(channels, kRoomForChannels);
+  for (const auto& chainop : chainops_rep)
+    most = std::max(most, channels = chainop->output_channels(channels));
+  audioslot_repp->reserve_channels(most);
+
   // Each operator sees the channels that those before it make.
-  int channels = in_channels_rep;
+  channels = in_channels_rep;
   audioslot_repp->set_number_of_channels(channels);
   for (auto& chainop : chainops_rep) {
     chainop->init(audioslot_repp);
@@ -254,11 +259,9 @@ void CHAIN::init(SAMPLE_BUFFER* sbuf, int in_channels, int out_channels) {
   refresh_parameters();
   initialized_rep = true;
 
-  Log(VMR_LOGGER::SYSTEM,
-      STRING_BUILDER() << "Initialized chain " << name_rep << " with "
-                       << number_of_chain_operators() << " chainops and " << number_of_controllers()
-                       << " gcontrollers. Sbuf points to "
-                       << static_cast<long>(reinterpret_cast<intptr_t>(audioslot_repp)) << ".");
+  Log(VMR_LOGGER::SYSTEM, "Initialized chain ", name_rep, " with ", number_of_chain_operators(),
+      " chainops and ", number_of_controllers(), " gcontrollers. Sbuf points to ",
+      static_cast<long>(reinterpret_cast<intptr_t>(audioslot_repp)), ".");
 }
 
 /// Operators derive values from their parameters and the rate, which is known only now.
@@ -275,9 +278,10 @@ void CHAIN::process() {
   if (muted_rep) {
     audioslot_repp->silence();
   } else if (processing_rep) {
+    const int most = static_cast<int>(audioslot_repp->buffer.size());
     for (auto& chainop : chainops_rep) {
-      audioslot_repp->set_number_of_channels(
-          chainop->output_channels(audioslot_repp->number_of_channels()));
+      const int channels = chainop->output_channels(audioslot_repp->number_of_channels());
+      audioslot_repp->set_number_of_channels(std::min(channels, most));
       chainop->process();
     }
   }
@@ -301,20 +305,20 @@ void CHAIN::disconnect_buffer() {
 }
 
 void CHAIN::seek_position() {
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                               << "seek position, to pos " << position_in_seconds_ceiling() << ".");
-  for (auto& controller : controllers_rep)
-    controller->seek_position_in_samples(position_in_samples());
+  Log(VMR_LOGGER::OBJECTS, "seek position, to pos ", position_in_seconds_ceiling(), ".");
+  seek_controllers(position_in_samples());
+}
+
+void CHAIN::seek_controllers(int64_t position) {
+  for (auto& controller : controllers_rep) controller->seek_position_in_samples(position);
   for (auto& chainop : chainops_rep)
-    if (auto* preset = dynamic_cast<PRESET*>(chainop.get()))
-      preset->seek_controllers(position_in_samples());
+    if (auto* preset = dynamic_cast<PRESET*>(chainop.get())) preset->seek_controllers(position);
 }
 
 void CHAIN::set_samples_per_second(int rate) {
   const auto log = [&](const std::string& object) {
-    Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                                 << "sample rate change, chain '" << name_rep << "' object '"
-                                 << object << "' rate " << rate << ".");
+    Log(VMR_LOGGER::OBJECTS, "sample rate change, chain '", name_rep, "' object '", object,
+        "' rate ", rate, ".");
   };
   for (auto& chainop : chainops_rep) {
     if (auto* aware = dynamic_cast<VMR_SAMPLERATE_AWARE*>(chainop.get())) {
@@ -335,18 +339,14 @@ std::string CHAIN::to_string() const {
     // What the controllers of the operator before ended with.
     if (!text.empty() && text.back() != ' ') text += ' ';
 
-    std::string preset;
-    if (const auto* file = dynamic_cast<const FILE_PRESET*>(chainop.get()))
-      preset = "-pf:" + vmr_option_argument(file->filename());
-    else if (const auto* global = dynamic_cast<const GLOBAL_PRESET*>(chainop.get()))
-      preset = "-pn:" + vmr_option_argument(global->name());
-
-    if (preset.empty()) {
+    const auto* preset = dynamic_cast<const PRESET*>(chainop.get());
+    std::string option = preset ? preset->option() : "";
+    if (option.empty()) {
       text += VMR_OBJECT_FACTORY::chain_operator_to_option(chainop.get());
     } else {
-      if (chainop->number_of_params() > 0)
-        preset += "," + VMR_OBJECT_FACTORY::operator_parameters_to_string(chainop.get());
-      text += vmr_option_word(preset);
+      if (preset->number_of_params() > 0)
+        option += "," + VMR_OBJECT_FACTORY::operator_parameters_to_string(preset);
+      text += vmr_option_word(option);
     }
     text += " " + controllers_to_string(chainop.get());
   }
@@ -366,9 +366,8 @@ std::string CHAIN::controllers_to_string(const OPERATOR* target) const {
       continue;
     }
     if (!driven.empty())
-      Log(VMR_LOGGER::INFO, STRING_BUILDER()
-                                << "WARNING: Options can't tell which controller of chain \""
-                                << name_rep << "\" drives which; check them after loading.");
+      Log(VMR_LOGGER::INFO, "WARNING: Options can't tell which controller of chain \"", name_rep,
+          "\" drives which; check them after loading.");
     driven += option + " -kx" + drivers;
   }
   return plain + driven;

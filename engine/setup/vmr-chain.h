@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "base/relaxed.h"
 #include "base/vmr-audio-position.h"
+#include "basics/relaxed.h"
 
 class CHAIN_OPERATOR;
 class GENERIC_CONTROLLER;
@@ -111,6 +111,8 @@ class CHAIN : public VMR_AUDIO_POSITION {
 
   /// Moves the controllers to the chain's position.
   void seek_position() override;
+  /// Moves them without the chain. Logs nothing, so that it may be called within a period.
+  void seek_controllers(int64_t position);
   /// Passes the rate on; the position stays at the same sample.
   void set_samples_per_second(int rate) override;
 
@@ -124,9 +126,9 @@ class CHAIN : public VMR_AUDIO_POSITION {
   std::string controllers_to_string(const OPERATOR* target) const;
 
   std::string name_rep;
-  RELAXED<bool> initialized_rep = false;
-  RELAXED<bool> muted_rep = false;
-  RELAXED<bool> processing_rep = false;
+  Relaxed<bool> initialized_rep = false;
+  Relaxed<bool> muted_rep = false;
+  Relaxed<bool> processing_rep = false;
   int in_channels_rep = 0;
   int out_channels_rep = 0;
   int input_id_rep = -1;
@@ -134,11 +136,11 @@ class CHAIN : public VMR_AUDIO_POSITION {
 
   std::vector<std::unique_ptr<CHAIN_OPERATOR>> chainops_rep;
   std::vector<std::unique_ptr<GENERIC_CONTROLLER>> controllers_rep;
-  RELAXED<OPERATOR*> selected_dynobj_repp = nullptr;
-  RELAXED<int> selected_chainop_number_rep = 0;
-  RELAXED<int> selected_chainop_parameter_rep = 0;
-  RELAXED<int> selected_controller_number_rep = 0;
-  RELAXED<int> selected_controller_parameter_rep = 0;
+  Relaxed<OPERATOR*> selected_dynobj_repp = nullptr;
+  Relaxed<int> selected_chainop_number_rep = 0;
+  Relaxed<int> selected_chainop_parameter_rep = 0;
+  Relaxed<int> selected_controller_number_rep = 0;
+  Relaxed<int> selected_controller_parameter_rep = 0;
 
   SAMPLE_BUFFER* audioslot_repp = nullptr;
 };

@@ -1,8 +1,8 @@
 #include <algorithm>
 
 #include "audioio/audioio-device.h"
+#include "audioio/vmr-engine-driver.h"
 #include "setup/vmr-chainsetup-impl.h"
-#include "setup/vmr-engine-driver.h"
 
 namespace {
 
@@ -11,6 +11,11 @@ template <typename T>
 T Effective(const VMR_CHAINSETUP_IMPL& impl,
             std::optional<T> (VMR_BUFFERING_PARAMETERS::*value)() const) {
   return (impl.override.*value)().value_or((impl.active.*value)().value_or(T{}));
+}
+
+/// Files and streams, and proxies of these.
+bool IsFile(const AUDIO_IO* object) {
+  return !AUDIO_IO_DEVICE::is_realtime_object(object) && !dynamic_cast<const LOOP_DEVICE*>(object);
 }
 
 }  // namespace
@@ -35,27 +40,27 @@ bool VMR_CHAINSETUP::max_buffers() const {
 }
 
 void VMR_CHAINSETUP::set_buffersize(int value) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "overriding buffersize.");
+  Log(VMR_LOGGER::SYSTEM, "overriding buffersize.");
   impl_repp->override.set_buffersize(value);
 }
 void VMR_CHAINSETUP::set_raised_priority(bool value) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "overriding raised priority.");
+  Log(VMR_LOGGER::SYSTEM, "overriding raised priority.");
   impl_repp->override.set_raised_priority(value);
 }
 void VMR_CHAINSETUP::set_sched_priority(int value) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "sched_priority.");
+  Log(VMR_LOGGER::SYSTEM, "sched_priority.");
   impl_repp->override.set_sched_priority(value);
 }
 void VMR_CHAINSETUP::set_double_buffering(bool value) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "overriding doublebuffering.");
+  Log(VMR_LOGGER::SYSTEM, "overriding doublebuffering.");
   impl_repp->override.set_double_buffering(value);
 }
 void VMR_CHAINSETUP::set_double_buffer_size(int value) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "overriding db-size.");
+  Log(VMR_LOGGER::SYSTEM, "overriding db-size.");
   impl_repp->override.set_double_buffer_size(value);
 }
 void VMR_CHAINSETUP::set_max_buffers(bool value) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "overriding max_buffers.");
+  Log(VMR_LOGGER::SYSTEM, "overriding max_buffers.");
   impl_repp->override.set_max_buffers(value);
 }
 
@@ -75,11 +80,11 @@ void VMR_CHAINSETUP::select_buffering_mode() {
   if (!multitrack_mode_override_rep)
     multitrack_mode_rep = inputs_rt > 0 && outputs_rt > 0 && number_of_non_realtime_inputs() > 0 &&
                           number_of_non_realtime_outputs() > 0 && chains.size() > 1;
-  if (multitrack_mode_rep) Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Multitrack-mode enabled.");
+  if (multitrack_mode_rep) Log(VMR_LOGGER::INFO, "Multitrack-mode enabled.");
 
   const auto select = [&](int mode, const char* reason) {
     active_buffering_mode_rep = mode;
-    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "bmode-selection " << reason);
+    Log(VMR_LOGGER::SYSTEM, "bmode-selection ", reason);
   };
   if (buffering_mode_rep != bmode_auto) {
     select(buffering_mode_rep, "explicit");
@@ -99,7 +104,7 @@ void VMR_CHAINSETUP::select_buffering_mode() {
 
   const auto use = [&](const VMR_BUFFERING_PARAMETERS& parameters, const char* mode) {
     impl_repp->active = parameters;
-    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "'" << mode << "' buffering mode selected.");
+    Log(VMR_LOGGER::INFO, "'", mode, "' buffering mode selected.");
   };
   switch (active_buffering_mode_rep) {
     case bmode_nonrt:
@@ -112,8 +117,8 @@ void VMR_CHAINSETUP::select_buffering_mode() {
       use(impl_repp->rtlowlatency, "rtlowlatency");
       break;
   }
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Set buffering parameters to: \n--cut--"
-                                           << impl_repp->active.to_string() << "\n--cut--");
+  Log(VMR_LOGGER::SYSTEM, "Set buffering parameters to: \n--cut--", impl_repp->active.to_string(),
+      "\n--cut--");
 }
 
 void VMR_CHAINSETUP::switch_to_direct_or_db_mode() {
@@ -122,51 +127,65 @@ void VMR_CHAINSETUP::switch_to_direct_or_db_mode() {
   else
     unlock_all_memory();
 
+  const bool was_buffered = !impl_repp->db_clients.empty();
   if (!double_buffering()) {
-    if (!impl_repp->db_clients.empty()) {
-      Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Switching to direct mode.");
-      remove_all_db_clients();
-    }
+    if (was_buffered) Log(VMR_LOGGER::SYSTEM, "Switching to direct mode.");
+    renew_proxies(false);
     return;
   }
 
   if (!has_realtime_objects() || !has_nonrealtime_objects()) {
-    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << (has_realtime_objects() ? "Only" : "No")
-                                             << " realtime objects; switching to direct mode.");
-    remove_all_db_clients();
+    Log(VMR_LOGGER::SYSTEM, has_realtime_objects() ? "Only" : "No",
+        " realtime objects; switching to direct mode.");
+    renew_proxies(false);
     impl_repp->active.set_double_buffering(false);
-  } else if (impl_repp->db_clients.empty()) {
-    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Switching to db mode.");
-    add_all_db_clients();
+  } else {
+    if (!was_buffered) Log(VMR_LOGGER::SYSTEM, "Switching to db mode.");
+    renew_proxies(true);
   }
 
-  if (buffersize() == 0) Log(VMR_LOGGER::INFO, STRING_BUILDER() << "WARNING: Buffersize set to 0.");
+  if (buffersize() == 0) Log(VMR_LOGGER::INFO, "WARNING: Buffersize set to 0.");
   db_server_repp->set_buffer_defaults(buffersize() ? double_buffer_size() / buffersize() : 0,
                                       buffersize());
 }
 
-AUDIO_IO* VMR_CHAINSETUP::add_db_client(AUDIO_IO* aobject) {
-  if (AUDIO_IO_DEVICE::is_realtime_object(aobject) || dynamic_cast<LOOP_DEVICE*>(aobject))
-    return aobject;
-  impl_repp->db_clients.push_back(std::make_unique<AUDIO_IO_DB_CLIENT>(db_server_repp, aobject));
-  return impl_repp->db_clients.back().get();
+AUDIO_IO* VMR_CHAINSETUP::add_proxies(AUDIO_IO* object, bool buffered) {
+  if (!IsFile(object)) return object;
+  AUDIO_IO* front = object;
+  if (is_looping()) {
+    auto& repeat = impl_repp->repeats[object] = std::make_unique<AUDIO_IO_REPEAT>(front);
+    front = repeat.get();
+  }
+  if (buffered) {
+    impl_repp->db_clients.push_back(std::make_unique<AUDIO_IO_DB_CLIENT>(db_server_repp, front));
+    front = impl_repp->db_clients.back().get();
+  }
+  return front;
 }
 
-void VMR_CHAINSETUP::remove_db_client(AUDIO_IO* aobject) {
-  std::erase_if(impl_repp->db_clients, [&](const auto& each) { return each.get() == aobject; });
+void VMR_CHAINSETUP::remove_proxies(const AUDIO_IO* object, const AUDIO_IO* front) {
+  std::erase_if(impl_repp->db_clients, [&](const auto& each) { return each.get() == front; });
+  impl_repp->repeats.erase(object);
 }
 
-void VMR_CHAINSETUP::add_all_db_clients() {
+void VMR_CHAINSETUP::renew_proxies(bool buffered) {
+  size_t files = 0;
+  for (const auto* objects : {&inputs_direct_rep, &outputs_direct_rep})
+    files += std::count_if(objects->begin(), objects->end(), IsFile);
+  if (impl_repp->db_clients.size() == (buffered ? files : 0) &&
+      impl_repp->repeats.size() == (is_looping() ? files : 0))
+    return;
+
+  for (const AUDIO_SIDE& side : {kInputs, kOutputs})
+    for (size_t n = 0; n < (this->*side.direct).size(); ++n)  // a file may have been read ahead
+      (this->*side.direct)[n]->set_position_in_samples(
+          (this->*side.objects)[n]->position_in_samples());
+  impl_repp->db_clients.clear();
+  impl_repp->repeats.clear();
   for (const AUDIO_SIDE& side : {kInputs, kOutputs})
     std::transform((this->*side.direct).begin(), (this->*side.direct).end(),
                    (this->*side.objects).begin(),
-                   [&](AUDIO_IO* object) { return add_db_client(object); });
-}
-
-void VMR_CHAINSETUP::remove_all_db_clients() {
-  impl_repp->db_clients.clear();
-  inputs = inputs_direct_rep;
-  outputs = outputs_direct_rep;
+                   [&](AUDIO_IO* object) { return add_proxies(object, buffered); });
 }
 
 void VMR_CHAINSETUP::enable_audio_object(AUDIO_IO* aobj) {
@@ -182,9 +201,8 @@ void VMR_CHAINSETUP::enable_audio_object(AUDIO_IO* aobj) {
   const char* mode = aobj->io_mode() == AUDIO_IO::io_read    ? "read"
                      : aobj->io_mode() == AUDIO_IO::io_write ? "write"
                                                              : "read/write";
-  Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Audio object \"" << aobj->label() << "\", mode \""
-                                         << mode << "\".\n"
-                                         << aobj->format_info());
+  Log(VMR_LOGGER::INFO, "Audio object \"", aobj->label(), "\", mode \"", mode, "\".\n",
+      aobj->format_info());
 }
 
 void VMR_CHAINSETUP::register_audio_object_to_manager(AUDIO_IO* aio) {
@@ -193,8 +211,8 @@ void VMR_CHAINSETUP::register_audio_object_to_manager(AUDIO_IO* aio) {
     std::unique_ptr<AUDIO_IO_MANAGER> made = aio->create_object_manager();
     if (!made) return;
     manager = made.get();
-    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Creating object manager '" << manager->name()
-                                             << "' for aio '" << aio->name() << "'.");
+    Log(VMR_LOGGER::SYSTEM, "Creating object manager '", manager->name(), "' for aio '",
+        aio->name(), "'.");
     impl_repp->managers.push_back(std::move(made));
     apply_manager_options();
   }
@@ -205,8 +223,8 @@ void VMR_CHAINSETUP::register_audio_object_to_manager(AUDIO_IO* aio) {
 void VMR_CHAINSETUP::unregister_audio_object_from_manager(AUDIO_IO* aio) {
   AUDIO_IO_MANAGER* manager = get_manager_of_object(aio);
   if (!manager) return;
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Unregistering object '" << aio->name()
-                                           << "' from manager '" << manager->name() << "'.");
+  Log(VMR_LOGGER::SYSTEM, "Unregistering object '", aio->name(), "' from manager '",
+      manager->name(), "'.");
   manager->unregister_object(manager->get_object_id(aio));
   if (manager->get_object_ids().empty() &&
       engine_driver_repp == dynamic_cast<VMR_ENGINE_DRIVER*>(manager))
@@ -216,8 +234,8 @@ void VMR_CHAINSETUP::unregister_audio_object_from_manager(AUDIO_IO* aio) {
 AUDIO_IO_MANAGER* VMR_CHAINSETUP::get_manager_for_type(AUDIO_IO* aio) const {
   for (const auto& manager : impl_repp->managers) {
     if (!manager->is_managed_type(aio)) continue;
-    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Found object manager '" << manager->name()
-                                             << "' for aio type '" << aio->name() << "'.");
+    Log(VMR_LOGGER::SYSTEM, "Found object manager '", manager->name(), "' for aio type '",
+        aio->name(), "'.");
     return manager.get();
   }
   return nullptr;
@@ -226,8 +244,8 @@ AUDIO_IO_MANAGER* VMR_CHAINSETUP::get_manager_for_type(AUDIO_IO* aio) const {
 AUDIO_IO_MANAGER* VMR_CHAINSETUP::get_manager_of_object(AUDIO_IO* aio) const {
   for (const auto& manager : impl_repp->managers) {
     if (!manager->is_managed_type(aio) || manager->get_object_id(aio) == -1) continue;
-    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Found object manager '" << manager->name()
-                                             << "' for aio '" << aio->label() << "'.");
+    Log(VMR_LOGGER::SYSTEM, "Found object manager '", manager->name(), "' for aio '", aio->label(),
+        "'.");
     return manager.get();
   }
   return nullptr;
@@ -237,13 +255,12 @@ void VMR_CHAINSETUP::register_engine_driver(AUDIO_IO_MANAGER* mgr) {
   auto* driver = dynamic_cast<VMR_ENGINE_DRIVER*>(mgr);
   if (!driver) return;
   engine_driver_repp = driver;
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Registered audio i/o manager '" << mgr->name()
-                                           << "' as the current engine driver.");
+  Log(VMR_LOGGER::SYSTEM, "Registered audio i/o manager '", mgr->name(),
+      "' as the current engine driver.");
 }
 
 void VMR_CHAINSETUP::set_manager_option(const std::string& mgrname, const std::string& optionstr) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Set manager '" << mgrname << "' option string to '"
-                                           << optionstr << "'.");
+  Log(VMR_LOGGER::SYSTEM, "Set manager '", mgrname, "' option string to '", optionstr, "'.");
   impl_repp->manager_options[mgrname] = optionstr;
   apply_manager_options();
 }
@@ -259,9 +276,8 @@ void VMR_CHAINSETUP::apply_manager_options() {
     const int count = hxu_count_arguments(manager->parameter_names());
     for (int n = 1; n <= count; ++n) {
       manager->set_parameter(n, hxu_get_argument(n, options->second));
-      Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
-                                  << "Manager '" << manager->name() << "', " << n
-                                  << ". parameter set to '" << manager->get_parameter(n) << "'.");
+      Log(VMR_LOGGER::SYSTEM, "Manager '", manager->name(), "', ", n, ". parameter set to '",
+          manager->get_parameter(n), "'.");
     }
   }
 }

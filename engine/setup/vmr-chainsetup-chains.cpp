@@ -2,7 +2,7 @@
 
 #include "audioio/midi-client.h"
 #include "operators/generic-controller.h"
-#include "operators/preset.h"
+#include "setup/preset.h"
 #include "setup/vmr-chainsetup-impl.h"
 
 namespace {
@@ -43,7 +43,7 @@ void VMR_CHAINSETUP::add_new_chain(const std::string& name) {
   chain->set_name(name);
   chain->set_samples_per_second(samples_per_second());
   chains.push_back(std::move(chain));
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "Chain \"" << name << "\" created.");
+  Log(VMR_LOGGER::OBJECTS, "Chain \"", name, "\" created.");
 }
 
 void VMR_CHAINSETUP::add_new_chains(const std::vector<std::string>& names) {
@@ -78,8 +78,12 @@ void VMR_CHAINSETUP::remove_chains() {
   DBC_ENSURE(chains.size() == expected, "chains.size() == old_chains_size - sel_chains_size");
 }
 
-void VMR_CHAINSETUP::rename_chain(const std::string& name) {
-  if (CHAIN* chain = FirstSelected(chains, selected_chainids)) chain->set_name(name);
+bool VMR_CHAINSETUP::rename_chain(const std::string& name) {
+  CHAIN* chain = FirstSelected(chains, selected_chainids);
+  const auto owner = FindChain(chains, name);
+  if (name == "all" || (owner != chains.end() && owner->get() != chain)) return false;
+  if (chain) chain->set_name(name);
+  return true;
 }
 
 void VMR_CHAINSETUP::clear_chains() {
@@ -144,7 +148,7 @@ bool VMR_CHAINSETUP::add_chain_operator(std::unique_ptr<CHAIN_OPERATOR> cotmp) {
     impl_repp->stamp_server.register_stamp(stamp);
   if (const auto* preset = dynamic_cast<const PRESET*>(cotmp.get()))
     for (GENERIC_CONTROLLER* controller : preset->inner_controllers()) link_controller(*controller);
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Adding chainop to chain " << chain->name() << ".");
+  Log(VMR_LOGGER::SYSTEM, "Adding chainop to chain ", chain->name(), ".");
   chain->add_chain_operator(std::move(cotmp));
   chain->selected_chain_operator_as_target();
   return true;

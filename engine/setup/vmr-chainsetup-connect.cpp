@@ -1,15 +1,18 @@
 #include <jack/jack.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cmath>
+#include <filesystem>
 
 #include "audioio/audioio-device.h"
 #include "audioio/audioio-resample.h"
 #include "audioio/midiio.h"
+#include "audioio/vmr-engine-driver.h"
 #include "base/vmr-error.h"
 #include "setup/vmr-chainsetup-impl.h"
-#include "setup/vmr-engine-driver.h"
 
 namespace {
 
@@ -21,6 +24,20 @@ std::vector<bool> Used(const VMR_CHAINSETUP& csetup, const AUDIO_SIDE& side) {
   for (const auto& chain : csetup.chains)
     if (const int index = ((*chain).*side.connected)(); index >= 0) used[index] = true;
   return used;
+}
+
+/// The same for all names of a file, also of one that is yet to come. Empty for what is no regular
+/// file.
+std::string Identity(const std::string& name) {
+  const auto id = [](const struct stat& file) {
+    return hxu_number_to_string(file.st_dev) + ":" + hxu_number_to_string(file.st_ino);
+  };
+  struct stat file;
+  if (name.empty()) return "";
+  if (stat(name.c_str(), &file) == 0) return S_ISREG(file.st_mode) ? id(file) : "";
+  const std::filesystem::path path = std::filesystem::absolute(name);
+  if (stat(path.parent_path().c_str(), &file) != 0) return "";
+  return id(file) + "/" + path.filename().string();
 }
 
 }  // namespace
@@ -70,6 +87,7 @@ bool VMR_CHAINSETUP::is_valid_for_connection(bool verbose) const {
 void VMR_CHAINSETUP::enable() {
   DBC_REQUIRE(is_locked() != true, "is_locked() != true");
   if (is_enabled()) return;
+  check_output_files();
   try {
     if (const int size = probe_jack_buffersize(); size != -1) set_buffersize(size);
     select_buffering_mode();
@@ -77,17 +95,32 @@ void VMR_CHAINSETUP::enable() {
     enable_objects();
     enable_midi();
     update_length_and_loop_point();
+    set_loops();
     is_enabled_rep = true;
   } catch (const AUDIO_IO::SETUP_ERROR& error) {
-    Log(VMR_LOGGER::SYSTEM,
-        STRING_BUILDER() << "Connecting chainsetup failed, throwing an SETUP_ERROR exception.");
+    Log(VMR_LOGGER::SYSTEM, "Connecting chainsetup failed, throwing an SETUP_ERROR exception.");
     close_objects();
     throw Error(STRING_BUILDER() << "Enabling chainsetup: " << error.message());
   } catch (...) {
-    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
-                                << "Connecting chainsetup failed, throwing a generic exception.");
+    Log(VMR_LOGGER::SYSTEM, "Connecting chainsetup failed, throwing a generic exception.");
     close_objects();
     throw;
+  }
+}
+
+/// An output must not destroy what another one writes or an input reads.
+void VMR_CHAINSETUP::check_output_files() const {
+  std::map<std::string, std::string> readers, writers;  // names by identity
+  for (const AUDIO_IO* input : inputs) readers[Identity(input->file_name())] = input->file_name();
+  for (const AUDIO_IO* output : outputs) {
+    const std::string name = output->file_name(), identity = Identity(name);
+    if (identity.empty()) continue;
+    if (output->io_mode() == AUDIO_IO::io_write && readers.contains(identity))
+      throw Error(STRING_BUILDER() << "Output \"" << name << "\" would overwrite the input \""
+                                   << readers[identity] << "\" while it is read.");
+    if (const auto [other, is_new] = writers.emplace(identity, name); !is_new)
+      throw Error(STRING_BUILDER() << "Outputs \"" << other->second << "\" and \"" << name
+                                   << "\" are the same file.");
   }
 }
 
@@ -160,7 +193,7 @@ void VMR_CHAINSETUP::disable() {
   DBC_REQUIRE(is_locked() != true, "is_locked() != true");
   update_length_and_loop_point();
   if (!is_enabled()) return;
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Closing chainsetup \"" << name() << "\"");
+  Log(VMR_LOGGER::SYSTEM, "Closing chainsetup \"", name(), "\"");
   close_objects();
   is_enabled_rep = false;
 }
@@ -188,7 +221,7 @@ bool VMR_CHAINSETUP::has_lost_devices() const {
 
 void VMR_CHAINSETUP::renew_devices() {
   if (!has_lost_devices()) return;
-  Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Opening the realtime objects again.");
+  Log(VMR_LOGGER::INFO, "Opening the realtime objects again.");
   try {
     if (number_of_non_realtime_outputs() == 0) {  // then even another sample rate will do
       disable();
@@ -217,17 +250,30 @@ void VMR_CHAINSETUP::renew_devices() {
 void VMR_CHAINSETUP::close_objects() {
   for (const auto& list : {inputs, outputs}) {
     for (AUDIO_IO* object : list) {
-      Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
-                                  << "Closing audio device/file \"" << object->label() << "\".");
+      Log(VMR_LOGGER::SYSTEM, "Closing audio device/file \"", object->label(), "\".");
       if (object->is_open()) object->close();
     }
   }
   if (midi_server_repp->is_enabled()) midi_server_repp->disable();
   for (const auto& device : midi_devices) {
-    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
-                                << "Closing midi device \"" << device->label() << "\".");
+    Log(VMR_LOGGER::SYSTEM, "Closing midi device \"", device->label(), "\".");
     if (device->is_open()) device->close();
   }
+}
+
+std::string VMR_CHAINSETUP::error() const {
+  for (const auto* objects : {&inputs, &outputs})
+    for (const AUDIO_IO* object : *objects)
+      if (std::string error = object->error(); !error.empty()) return error;
+  return "";
+}
+
+const AUDIO_IO* VMR_CHAINSETUP::output_at_risk() const {
+  const auto found = std::find_if(outputs.begin(), outputs.end(), [](const AUDIO_IO* output) {
+    return output->is_open() && output->io_mode() == AUDIO_IO::io_write &&
+           output->length_in_samples() > 0 && !output->file_name().empty();
+  });
+  return found == outputs.end() ? nullptr : *found;
 }
 
 int VMR_CHAINSETUP::probe_jack_buffersize() const {
@@ -241,20 +287,18 @@ int VMR_CHAINSETUP::probe_jack_buffersize() const {
   if (jack_objects == 0) return -1;
   if (resample_objects > 0)
     Log(VMR_LOGGER::INFO,
-        STRING_BUILDER() << "WARNING: Mixing resample and jack objects may result garbled audio. "
-                            "Problem occurs when buffersize is not an integer multiple of resample "
-                            "ratio.");
+        "WARNING: Mixing resample and jack objects may result garbled audio. "
+        "Problem occurs when buffersize is not an integer multiple of resample "
+        "ratio.");
 
   const std::string client_name = "volmira-ctrl-" + hxu_number_to_string(getpid());
   jack_client_t* client = jack_client_new(client_name.c_str());
   if (!client) {
-    Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                                 << "unable to perform audio-server buffersize check.");
+    Log(VMR_LOGGER::OBJECTS, "unable to perform audio-server buffersize check.");
     return -1;
   }
   const int size = static_cast<int>(jack_get_buffer_size(client));
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                               << "audio-server buffersize check returned " << size << ".");
+  Log(VMR_LOGGER::OBJECTS, "audio-server buffersize check returned ", size, ".");
   jack_client_close(client);
   return size;
 }
@@ -264,21 +308,35 @@ void VMR_CHAINSETUP::update_length_and_loop_point() {
   for (const AUDIO_IO* input : inputs) longest = std::max(longest, input->length_in_samples());
   set_length_in_samples(longest);
   if (is_looping() && !max_length_is_set() && longest > 0) {
-    Log(VMR_LOGGER::INFO, STRING_BUILDER(2)
-                              << "Setting loop point to " << length_in_seconds() << ".");
+    Log(VMR_LOGGER::INFO, "Setting loop point to ", hxu_number_to_string(length_in_seconds(), 2),
+        ".");
     set_max_length_in_samples(longest);
   }
 }
 
+void VMR_CHAINSETUP::set_loops() {
+  for (const AUDIO_SIDE& side : {kInputs, kOutputs})
+    for (size_t n = 0; n < (this->*side.direct).size(); ++n) {
+      const auto repeat = impl_repp->repeats.find((this->*side.direct)[n]);
+      if (repeat != impl_repp->repeats.end())
+        repeat->second->set_loop(start_in_samples(side, n), loop_length());
+    }
+}
+
+int64_t VMR_CHAINSETUP::start_in_samples(const AUDIO_SIDE& side, size_t n) const {
+  return std::llround((this->*side.start_pos)[n] * samples_per_second());
+}
+
 void VMR_CHAINSETUP::seek_position() {
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                               << "seek position, chainsetup '" << name() << "' to pos in sec "
-                               << position_in_seconds_ceiling() << ".");
+  Log(VMR_LOGGER::OBJECTS, "seek position, chainsetup '", name(), "' to pos in sec ",
+      position_in_seconds_ceiling(), ".");
   {
     const AUDIO_IO_DB_SERVER::PAUSE pause(*db_server_repp);
     if (is_enabled() && double_buffering()) db_server_repp->flush();
-    for (const auto& list : {inputs, outputs})
-      for (AUDIO_IO* object : list) object->seek_position_in_samples(position_in_samples());
+    for (const AUDIO_SIDE& side : {kInputs, kOutputs})
+      for (size_t n = 0; n < (this->*side.objects).size(); ++n)
+        (this->*side.objects)[n]->seek_position_in_samples(position_in_samples() +
+                                                           start_in_samples(side, n));
   }
   db_server_repp->wait_for_input();
   for (const auto& chain : chains) chain->seek_position_in_samples(position_in_samples());
@@ -286,8 +344,7 @@ void VMR_CHAINSETUP::seek_position() {
 
 void VMR_CHAINSETUP::set_samples_per_second(int rate) {
   DBC_REQUIRE(is_locked() != true, "is_locked() != true");
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "sample rate change, chainsetup " << name()
-                                            << " to rate " << rate << ".");
+  Log(VMR_LOGGER::OBJECTS, "sample rate change, chainsetup ", name(), " to rate ", rate, ".");
   for (const auto& list : {inputs, outputs})
     for (AUDIO_IO* object : list) object->set_samples_per_second(rate);
   for (const auto& chain : chains) chain->set_samples_per_second(rate);
@@ -296,17 +353,16 @@ void VMR_CHAINSETUP::set_samples_per_second(int rate) {
 
 void VMR_CHAINSETUP::lock_all_memory() {
   if (mlockall(MCL_CURRENT | MCL_FUTURE) != 0) {
-    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "WARNING: Couldn't lock all memory!");
+    Log(VMR_LOGGER::INFO, "WARNING: Couldn't lock all memory!");
     return;
   }
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Memory locked!");
+  Log(VMR_LOGGER::SYSTEM, "Memory locked!");
   memory_locked_rep = true;
 }
 
 void VMR_CHAINSETUP::unlock_all_memory() {
   if (!memory_locked_rep) return;
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
-                              << (munlockall() != 0 ? "WARNING: Couldn't unlock all memory!"
-                                                    : "Memory unlocked!"));
+  Log(VMR_LOGGER::SYSTEM,
+      (munlockall() != 0 ? "WARNING: Couldn't unlock all memory!" : "Memory unlocked!"));
   memory_locked_rep = false;
 }

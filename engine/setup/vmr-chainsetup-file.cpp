@@ -14,9 +14,7 @@ void VMR_CHAINSETUP::load_from_file(const std::string& filename,
   for (std::string line; std::getline(file, line);) {
     if (line.starts_with('#')) continue;
     for (std::string& word : hxu_split_words_quoted(line)) {
-      Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
-                                  << "Adding \"" << word << "\" to options (loaded from \""
-                                  << filename << "\").");
+      Log(VMR_LOGGER::SYSTEM, "Adding \"", word, "\" to options (loaded from \"", filename, "\").");
       words.push_back(std::move(word));
     }
   }

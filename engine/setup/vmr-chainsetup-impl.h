@@ -10,6 +10,7 @@
 #include "audioio/audioio-db-server.h"
 #include "audioio/audioio-loop.h"
 #include "audioio/audioio-manager.h"
+#include "audioio/audioio-repeat.h"
 #include "audioio/audioio.h"
 #include "audioio/midi-server.h"
 #include "base/dbc.h"
@@ -22,10 +23,7 @@
 #include "setup/vmr-chainsetup.h"
 
 static constexpr char kUnit[] = "vmr-chainsetup";
-
-static inline void Log(int level, const STRING_BUILDER& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
-}
+static constexpr MODULE_LOG Log(kUnit);
 
 /// What others needn't see. Members are destroyed from the last to the first: the servers outlive
 /// what they serve.
@@ -41,6 +39,8 @@ class VMR_CHAINSETUP_IMPL {
 
   /// The objects of both direct lists, but for the loop devices.
   std::vector<std::unique_ptr<AUDIO_IO>> audio_objects;
+  /// By the object that they stand in front of.
+  std::map<const AUDIO_IO*, std::unique_ptr<AUDIO_IO_REPEAT>> repeats;
   std::vector<std::unique_ptr<AUDIO_IO_DB_CLIENT>> db_clients;
 
   std::vector<std::unique_ptr<AUDIO_IO_MANAGER>> managers;

@@ -53,7 +53,7 @@ void VMR_CHAINSETUP::add_object(const AUDIO_SIDE& side, AUDIO_IO* aio, int io_mo
   aio->set_buffersize(buffersize());
   register_audio_object_to_manager(aio);
 
-  AUDIO_IO* entry = add_db_client(aio);
+  AUDIO_IO* entry = add_proxies(aio, true);
   (this->*side.objects).push_back(entry);
   (this->*side.direct).push_back(aio);
   (this->*side.start_pos).push_back(0.0);
@@ -119,8 +119,7 @@ void VMR_CHAINSETUP::remove_object(const AUDIO_SIDE& side, size_t place) {
   if (place >= objects.size()) return;
 
   const int index = static_cast<int>(place);
-  Log(VMR_LOGGER::OBJECTS,
-      STRING_BUILDER() << "Removing " << side.name << " " << objects[index]->label() << ".");
+  Log(VMR_LOGGER::OBJECTS, "Removing ", side.name, " ", objects[index]->label(), ".");
   for (const auto& chain : chains) {
     const int connected = ((*chain).*side.connected)();
     if (connected == index) ((*chain).*side.disconnect)();
@@ -128,7 +127,7 @@ void VMR_CHAINSETUP::remove_object(const AUDIO_SIDE& side, size_t place) {
   }
   AUDIO_IO* object = direct[index];
   unregister_audio_object_from_manager(object);
-  remove_db_client(objects[index]);
+  remove_proxies(object, objects[index]);
   objects.erase(objects.begin() + index);
   direct.erase(direct.begin() + index);
   (this->*side.start_pos).erase((this->*side.start_pos).begin() + index);
@@ -184,8 +183,6 @@ bool VMR_CHAINSETUP::is_slave_output(int index) const {
     if (input < 0 || !AUDIO_IO_DEVICE::is_realtime_object(inputs[input])) return false;
     used = true;
   }
-  if (used)
-    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
-                                << "slave output detected: " << outputs[index]->label());
+  if (used) Log(VMR_LOGGER::SYSTEM, "slave output detected: ", outputs[index]->label());
   return used;
 }

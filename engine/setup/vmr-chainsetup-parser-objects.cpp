@@ -11,7 +11,7 @@
 #include "base/vmr-logger.h"
 #include "operators/audiofx.h"
 #include "operators/generic-controller.h"
-#include "operators/preset.h"
+#include "setup/preset.h"
 #include "setup/vmr-chainsetup-parser.h"
 #include "setup/vmr-chainsetup.h"
 #include "setup/vmr-object-factory.h"
@@ -20,13 +20,12 @@
 namespace {
 
 constexpr char kUnit[] = "vmr-chainsetup-parser";
-
-void Log(int level, const STRING_BUILDER& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
-}
+constexpr MODULE_LOG Log(kUnit);
 
 /// Buffers of a second must fit into memory.
 constexpr int kMaxRate = 10'000'000;
+/// More than thirty years.
+constexpr double kMostSeconds = 1e9;
 
 bool HasLetter(const std::string& argu, char letter) {
   return argu.size() >= 2 && argu[1] == letter;
@@ -34,11 +33,14 @@ bool HasLetter(const std::string& argu, char letter) {
 
 std::unique_ptr<PRESET> CreatePreset(const std::string& argu) {
   const std::string name = hxu_get_argument(1, argu);
-  if (argu[2] == 'f') return std::make_unique<FILE_PRESET>(name);
-  const auto* prototype =
-      argu[2] == 'n' ? dynamic_cast<const PRESET*>(VMR_OBJECT_FACTORY::preset_map().object(name))
-                     : nullptr;
-  return std::unique_ptr<PRESET>(prototype ? prototype->new_instance() : nullptr);
+  std::unique_ptr<PRESET> preset;
+  if (argu[2] == 'f')
+    preset = std::make_unique<FILE_PRESET>(name);
+  else if (const VMR_OBJECT* found = VMR_OBJECT_FACTORY::preset_map().object(name))
+    preset.reset(dynamic_cast<const PRESET&>(*found).new_instance());
+  if (preset && preset->is_parsed()) return preset;
+  Log(VMR_LOGGER::INFO, "WARNING: Unknown preset \"", name, "\"; audio passes it unchanged.");
+  return std::make_unique<MISSING_PRESET>(argu);
 }
 
 }  // namespace
@@ -50,7 +52,7 @@ void VMR_CHAINSETUP_PARSER::interpret_chains(const std::string& argu) {
   const std::vector<std::string> names = hxu_get_arguments(argu);
   if (std::find(names.begin(), names.end(), "all") != names.end()) {
     csetup_repp->select_all_chains();
-    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Selected all chains.");
+    Log(VMR_LOGGER::SYSTEM, "Selected all chains.");
     return;
   }
   csetup_repp->select_chains(names);
@@ -76,11 +78,10 @@ void VMR_CHAINSETUP_PARSER::interpret_audio_format(const std::string& argu) {
   format.set_samples_per_second(rate);
   format.set_interleaved_channels(hxu_get_argument(4, argu) != "n");
   csetup_repp->set_default_audio_format(format);
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                               << "Set active format to (bits/channels/srate/interleave): "
-                               << format.format_string() << "/" << format.channels() << "/"
-                               << format.samples_per_second()
-                               << (format.interleaved_channels() ? "/i" : "/n"));
+  Log(VMR_LOGGER::OBJECTS,
+      "Set active format to (bits/channels/srate/interleave): ", format.format_string(), "/",
+      format.channels(), "/", format.samples_per_second(),
+      format.interleaved_channels() ? "/i" : "/n");
 }
 
 void VMR_CHAINSETUP_PARSER::interpret_audio_objects(const std::string& argu) {
@@ -123,7 +124,7 @@ void VMR_CHAINSETUP_PARSER::add_audio_object(const std::string& argu, bool input
     return;
   }
 
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "adding file \"" << name << "\".");
+  Log(VMR_LOGGER::SYSTEM, "adding file \"", name, "\".");
   if (input)
     loop ? csetup_repp->add_input(loop) : csetup_repp->add_input(std::move(made));
   else
@@ -134,18 +135,20 @@ void VMR_CHAINSETUP_PARSER::add_audio_object(const std::string& argu, bool input
 
 void VMR_CHAINSETUP_PARSER::set_start_position(const std::string& argu) {
   if (!last_audio_object_list_repp || last_audio_object_list_repp->empty()) {
-    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "ERROR: Non-existant last audio object.");
+    Log(VMR_LOGGER::INFO, "ERROR: Non-existant last audio object.");
     return;
   }
   istatus_rep = true;
   AUDIO_IO* object = last_audio_object_list_repp->back();
-  object->seek_position_in_seconds(hxu_string_to_double(hxu_get_argument(1, argu)));
-  const double seconds = object->position_in_seconds();
+  // Kept as it is given: which sample that is, depends on a rate that the file may still change.
+  const double seconds =
+      std::clamp(hxu_string_to_double(hxu_get_argument(1, argu)), 0.0, kMostSeconds);
+  object->seek_position_in_seconds(seconds);
   (last_audio_object_list_repp == &csetup_repp->inputs ? csetup_repp->input_start_pos_rep
                                                        : csetup_repp->output_start_pos_rep)
       .back() = seconds;
-  Log(VMR_LOGGER::INFO, STRING_BUILDER(2) << "Setting starting position for audio object \""
-                                          << object->label() << "\": " << seconds << " seconds.");
+  Log(VMR_LOGGER::INFO, "Setting starting position for audio object \"", object->label(),
+      "\": ", hxu_number_to_string(seconds, 2), " seconds.");
 }
 
 void VMR_CHAINSETUP_PARSER::interpret_manager_option(const std::string& argu) {
@@ -182,19 +185,18 @@ void VMR_CHAINSETUP_PARSER::interpret_midi(const std::string& argu) {
     return;
   }
   csetup_repp->midi_server_needed_rep = true;
-  Log(VMR_LOGGER::INFO, STRING_BUILDER() << "MIDI-config: " << message.text());
+  Log(VMR_LOGGER::INFO, "MIDI-config: ", message.text());
 }
 
 void VMR_CHAINSETUP_PARSER::add_midi_device(const std::string& argu) {
   const std::string name = hxu_get_argument(1, argu);
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "MIDI-config: Adding device \"" << name << "\".");
+  Log(VMR_LOGGER::SYSTEM, "MIDI-config: Adding device \"", name, "\".");
   std::unique_ptr<MIDI_IO> device = VMR_OBJECT_FACTORY::create_midi_device(argu);
   if (!device) {
-    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "WARNING: Unknown MIDI-device \"" << name << "\".");
+    Log(VMR_LOGGER::INFO, "WARNING: Unknown MIDI-device \"", name, "\".");
   } else if ((device->supported_io_modes() & MIDI_IO::io_readwrite) == 0) {
-    Log(VMR_LOGGER::INFO, STRING_BUILDER()
-                              << "WARNING: I/O-mode 'io_readwrite' not supported by MIDI-device "
-                              << device->name());
+    Log(VMR_LOGGER::INFO, "WARNING: I/O-mode 'io_readwrite' not supported by MIDI-device ",
+        device->name());
   } else {
     device->set_io_mode(MIDI_IO::io_readwrite);
     csetup_repp->add_midi_device(std::move(device));
@@ -204,9 +206,7 @@ void VMR_CHAINSETUP_PARSER::add_midi_device(const std::string& argu) {
 
 bool VMR_CHAINSETUP_PARSER::one_chain_is_selected(const char* objects) const {
   if (csetup_repp->selected_chains().size() == 1) return true;
-  Log(VMR_LOGGER::INFO, STRING_BUILDER() << "ERROR: Exactly one chain should be selected when "
-                                            "adding "
-                                         << objects << ".");
+  Log(VMR_LOGGER::INFO, "ERROR: Exactly one chain should be selected when adding ", objects, ".");
   return false;
 }
 
@@ -224,16 +224,11 @@ void VMR_CHAINSETUP_PARSER::interpret_chain_operator(const std::string& argu) {
 
 void VMR_CHAINSETUP_PARSER::interpret_effect_preset(const std::string& argu) {
   if (!HasLetter(argu, 'p')) return;
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Interpreting preset \"" << argu << "\".");
+  Log(VMR_LOGGER::SYSTEM, "Interpreting preset \"", argu, "\".");
   if (!one_chain_is_selected("chain operators") || argu.size() < 3) return;
   istatus_rep = true;
+  if (argu[2] != 'f' && argu[2] != 'n') return;
   std::unique_ptr<PRESET> preset = CreatePreset(argu);
-  if (!preset) {
-    // No failure: saved chain setups with a preset that is gone can still be loaded.
-    Log(VMR_LOGGER::INFO,
-        STRING_BUILDER() << "WARNING: Unknown preset \"" << hxu_get_argument(1, argu) << "\".");
-    return;
-  }
   for (int n = 1; n <= hxu_count_arguments(preset->parameter_names()); ++n)
     preset->set_parameter(n,
                           static_cast<float>(hxu_string_to_double(hxu_get_argument(n + 1, argu))));
@@ -245,8 +240,7 @@ void VMR_CHAINSETUP_PARSER::interpret_controller(const std::string& argu) {
   if (hxu_get_option_keyword(argu) == "kx") {
     istatus_rep = true;
     csetup_repp->selected_controllers_as_targets();
-    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
-                                << "Selected controllers as parameter control targets.");
+    Log(VMR_LOGGER::SYSTEM, "Selected controllers as parameter control targets.");
     return;
   }
   std::unique_ptr<GENERIC_CONTROLLER> controller = VMR_OBJECT_FACTORY::create_controller(argu);

@@ -14,10 +14,7 @@
 namespace {
 
 constexpr char kUnit[] = "vmr-chainsetup-parser";
-
-void Log(int level, const STRING_BUILDER& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
-}
+constexpr MODULE_LOG Log(kUnit);
 
 /// Keeps all messages back as long as it lives.
 class SILENCE {
@@ -207,9 +204,8 @@ void VMR_CHAINSETUP_PARSER::interpret_options(const std::vector<std::string>& op
     if (!interpret_result()) break;
   }
   if (objects + globals != options.size())
-    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "WARNING: Only " << objects << "+" << globals
-                                           << " of the expected " << options.size()
-                                           << " parameters were recognized succesfully.");
+    Log(VMR_LOGGER::INFO, "WARNING: Only ", objects, "+", globals, " of the expected ",
+        options.size(), " parameters were recognized succesfully.");
 }
 
 void VMR_CHAINSETUP_PARSER::interpret_option(const std::string& argu) {
@@ -218,7 +214,7 @@ void VMR_CHAINSETUP_PARSER::interpret_option(const std::string& argu) {
 }
 
 void VMR_CHAINSETUP_PARSER::interpret_global_option(const std::string& argu) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Interpreting global option \"" << argu << "\".");
+  Log(VMR_LOGGER::SYSTEM, "Interpreting global option \"", argu, "\".");
   interpret_with({&VMR_CHAINSETUP_PARSER::interpret_general_option,
                   &VMR_CHAINSETUP_PARSER::interpret_processing_control,
                   &VMR_CHAINSETUP_PARSER::interpret_chains},
@@ -226,7 +222,7 @@ void VMR_CHAINSETUP_PARSER::interpret_global_option(const std::string& argu) {
 }
 
 void VMR_CHAINSETUP_PARSER::interpret_object_option(const std::string& argu) {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Interpreting object option \"" << argu << "\".");
+  Log(VMR_LOGGER::SYSTEM, "Interpreting object option \"", argu, "\".");
   interpret_with(
       {&VMR_CHAINSETUP_PARSER::interpret_chains, &VMR_CHAINSETUP_PARSER::interpret_audio_format,
        &VMR_CHAINSETUP_PARSER::interpret_audio_objects,
@@ -266,8 +262,7 @@ void VMR_CHAINSETUP_PARSER::fail(const std::string& message) {
 void VMR_CHAINSETUP_PARSER::preprocess_options(std::vector<std::string>& options) {
   for (std::string& option : options) {
     if (option.empty() || option[0] == '-') continue;
-    Log(VMR_LOGGER::INFO,
-        STRING_BUILDER() << "Note! Interpreting option " << option << " as -i:" << option << ".");
+    Log(VMR_LOGGER::INFO, "Note! Interpreting option ", option, " as -i:", option, ".");
     option.insert(0, "-i:");
   }
 }
@@ -288,15 +283,19 @@ void VMR_CHAINSETUP_PARSER::interpret_processing_control(const std::string& argu
   if (argu.size() < 3 || argu[1] != 't') return;
   istatus_rep = true;
   if (argu[2] == ':') {
-    csetup_repp->set_max_length_in_seconds(hxu_string_to_double(hxu_get_argument(1, argu)));
-    Log(VMR_LOGGER::INFO, STRING_BUILDER(2) << "Set processing time to "
-                                            << csetup_repp->max_length_in_seconds() << ".");
+    const double seconds = hxu_string_to_double(hxu_get_argument(1, argu));
+    if (!VMR_CHAINSETUP_POSITION::is_possible_length(seconds)) {
+      fail("The processing length in \"" + argu + "\" is negative.");
+      return;
+    }
+    csetup_repp->set_max_length_in_seconds(seconds);
+    Log(VMR_LOGGER::INFO, "Set processing time to ",
+        hxu_number_to_string(csetup_repp->max_length_in_seconds(), 2), ".");
   } else if (argu[2] == 'l') {
     csetup_repp->set_looping(true);
-    Log(VMR_LOGGER::INFO,
-        STRING_BUILDER() << "Looping enabled."
-                         << (csetup_repp->max_length_is_set()
-                                 ? ""
-                                 : " Length of input objects will be used to set the loop point."));
+    Log(VMR_LOGGER::INFO, "Looping enabled.",
+        csetup_repp->max_length_is_set()
+            ? ""
+            : " Length of input objects will be used to set the loop point.");
   }
 }

@@ -1,7 +1,10 @@
 #pragma once
 
-#include "base/relaxed.h"
+#include <algorithm>
+#include <cstdint>
+
 #include "base/vmr-audio-position.h"
+#include "basics/relaxed.h"
 
 /// A position with a processing length: where processing stops, or starts again from the beginning.
 class VMR_CHAINSETUP_POSITION : public VMR_AUDIO_POSITION {
@@ -13,16 +16,27 @@ class VMR_CHAINSETUP_POSITION : public VMR_AUDIO_POSITION {
   /// Meaningful only while it is set.
   int64_t max_length_in_samples() const { return max_length_rep; }
   double max_length_in_seconds() const { return max_seconds_rep; }
-  /// Minus one second means that there is no processing length.
+  /// A length that makes sense to these: minus one second means that there is no processing length.
+  static bool is_possible_length(double seconds) { return seconds >= 0 || seconds == -1; }
   void set_max_length_in_samples(int64_t samples);
   void set_max_length_in_seconds(double seconds);
+
+  /// In samples. 0 when processing doesn't start again.
+  int64_t loop_length() const {
+    return looping_rep && max_length_set_rep ? std::max<int64_t>(max_length_rep, 0) : 0;
+  }
+  /// The place in the loop that a steadily growing position stands for; the same without a loop.
+  int64_t looped(int64_t position) const {
+    const int64_t length = loop_length();
+    return length > 0 ? position % length : position;
+  }
 
   /// The processing length keeps its time.
   void set_samples_per_second(int rate) override;
 
  private:
-  RELAXED<bool> looping_rep = false;
-  RELAXED<bool> max_length_set_rep = false;
-  RELAXED<int64_t> max_length_rep = 0;
-  RELAXED<double> max_seconds_rep = 0;  ///< the same as it was given, whatever the rate is
+  Relaxed<bool> looping_rep = false;
+  Relaxed<bool> max_length_set_rep = false;
+  Relaxed<int64_t> max_length_rep = 0;
+  Relaxed<double> max_seconds_rep = 0;  ///< the same as it was given, whatever the rate is
 };

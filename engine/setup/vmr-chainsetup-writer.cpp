@@ -16,6 +16,8 @@
 
 namespace {
 
+constexpr MODULE_LOG Log("vmr-chainsetup-parser");
+
 /// "-a:1,2", as a word.
 std::string SelectChains(const std::vector<std::string>& names) {
   std::vector<std::string> arguments;
@@ -44,8 +46,7 @@ std::string AudioObjects(const VMR_CHAINSETUP& csetup, const std::string& option
                     VMR_OBJECT_FACTORY::audio_object_format_to_option(objects[n]) + " " +
                     (loop ? " " + option + ":" + loop->label() + "," + loop->get_parameter(2)
                           : VMR_OBJECT_FACTORY::audio_object_to_option(objects[n])));
-    if (start_positions[n] != 0)
-      lines.back() += " -y:" + hxu_number_to_string(start_positions[n], 3);
+    if (start_positions[n] != 0) lines.back() += " -y:" + vmr_option_seconds(start_positions[n]);
   }
   return hxu_join_strings(lines, "\n");
 }
@@ -94,12 +95,8 @@ std::string BufferingOptions(const VMR_CHAINSETUP& csetup) {
 
 std::string VMR_CHAINSETUP_PARSER::general_options_to_string() const {
   const VMR_CHAINSETUP& csetup = *csetup_repp;
-  VMR_LOGGER::instance().log_message(
-      VMR_LOGGER::SYSTEM, "vmr-chainsetup-parser",
-      (STRING_BUILDER() << "genopts tostring - "
-                        << csetup.override_buffering_parameters().number_of_set_values()
-                        << " overridden parameters.")
-          .text());
+  Log(VMR_LOGGER::SYSTEM, "genopts tostring - ",
+      csetup.override_buffering_parameters().number_of_set_values(), " overridden parameters.");
 
   STRING_BUILDER text;
   text << BufferingOptions(csetup);

@@ -12,8 +12,7 @@ namespace {
 std::string ResourceOrDefault(const VMR_RESOURCES& resources, const std::string& key,
                               const std::string& fallback) {
   if (resources.has(key)) return resources.resource(key);
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
-                              << "(vmr-chaisetup) Using hardcoded defaults for '" << key << "'.");
+  Log(VMR_LOGGER::SYSTEM, "(vmr-chaisetup) Using hardcoded defaults for '", key, "'.");
   return fallback;
 }
 
@@ -21,13 +20,13 @@ std::string ResourceOrDefault(const VMR_RESOURCES& resources, const std::string&
 
 VMR_CHAINSETUP::VMR_CHAINSETUP()
     : impl_repp(std::make_unique<VMR_CHAINSETUP_IMPL>()), parser_rep(this) {
-  Log(VMR_LOGGER::SUBSYSTEM, STRING_BUILDER() << "Chainsetup created (empty)");
+  Log(VMR_LOGGER::SUBSYSTEM, "Chainsetup created (empty)");
   set_defaults();
 }
 
 VMR_CHAINSETUP::VMR_CHAINSETUP(const std::string& filename)
     : impl_repp(std::make_unique<VMR_CHAINSETUP_IMPL>()), parser_rep(this) {
-  Log(VMR_LOGGER::SUBSYSTEM, STRING_BUILDER() << "Chainsetup created (file)");
+  Log(VMR_LOGGER::SUBSYSTEM, "Chainsetup created (file)");
   set_defaults();
   std::vector<std::string> options;
   load_from_file(filename, options);
@@ -37,7 +36,7 @@ VMR_CHAINSETUP::VMR_CHAINSETUP(const std::string& filename)
 
 VMR_CHAINSETUP::VMR_CHAINSETUP(const std::vector<std::string>& options)
     : impl_repp(std::make_unique<VMR_CHAINSETUP_IMPL>()), parser_rep(this) {
-  Log(VMR_LOGGER::SUBSYSTEM, STRING_BUILDER() << "Chainsetup created (cmdline)");
+  Log(VMR_LOGGER::SUBSYSTEM, "Chainsetup created (cmdline)");
   setup_name_rep = "command-line-setup";
   set_defaults();
   interpret_start_options(options);
@@ -45,13 +44,13 @@ VMR_CHAINSETUP::VMR_CHAINSETUP(const std::vector<std::string>& options)
 }
 
 VMR_CHAINSETUP::~VMR_CHAINSETUP() {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "VMR_CHAINSETUP destructor!");
+  Log(VMR_LOGGER::SYSTEM, "VMR_CHAINSETUP destructor!");
   DBC_REQUIRE(is_locked() != true, "is_locked() != true");
   if (is_enabled()) disable();
   DBC_CHECK(is_enabled() != true, "is_enabled() != true");
 
   const auto deleting = [](const char* kind, const std::string& name) {
-    Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "Deleting " << kind << " \"" << name << "\".");
+    Log(VMR_LOGGER::OBJECTS, "Deleting ", kind, " \"", name, "\".");
   };
   for (auto& chain : chains) {
     deleting("chain", chain->name());
@@ -81,13 +80,13 @@ void VMR_CHAINSETUP::set_defaults() {
   midi_server_repp = &impl_repp->midi_server;
   output_openmode_rep = AUDIO_IO::io_readwrite;
   rtcaps_rep = hxu_can_lock_memory() && hxu_can_use_sched_fifo();
-  if (rtcaps_rep) Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Rtcaps detected.");
+  if (rtcaps_rep) Log(VMR_LOGGER::SYSTEM, "Rtcaps detected.");
 
   const VMR_RESOURCES resources;
   if (!resources.is_available())
     Log(VMR_LOGGER::INFO,
-        STRING_BUILDER() << "WARNING: Unable to read global resources. May result in incorrect "
-                            "behaviour.");
+        "WARNING: Unable to read global resources. May result in incorrect "
+        "behaviour.");
   default_midi_device_rep = resources.resource("midi-device");
   interpret_object_option("-f:" +
                           ResourceOrDefault(resources, "default-audio-format", "s16_le,2,44100,i"));

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "base/relaxed.h"
+#include "basics/relaxed.h"
 #include "setup/vmr-chainsetup-parser.h"
 #include "setup/vmr-chainsetup-position.h"
 
@@ -90,9 +90,11 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   const std::vector<std::string>& selected_chains() const { return selected_chainids; }
   /// The place in `chains` of the first selected one; the number of chains when there is none.
   size_t first_selected_chain() const;
-  /// These act on the selected chains, rename_chain() only on the first.
+  /// The first selected one. False when another chain has the name, or it is "all", which options
+  /// take for every chain: loaded again, two chains would have become one.
+  bool rename_chain(const std::string& name);
+  // These act on the selected chains.
   void remove_chains();
-  void rename_chain(const std::string& name);
   void clear_chains();
   void toggle_chain_bypass();
   void toggle_chain_muting();
@@ -192,6 +194,12 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   /// VMR_ERROR, and can be tried again.
   void renew_devices();
   bool is_enabled() const { return is_enabled_rep; }
+  /// The first error of the inputs and outputs since they were opened, closing included; empty when
+  /// all is well.
+  std::string error() const;
+  /// An output that would lose the sound it has got if it was closed and opened again; none when
+  /// there is no such output.
+  const AUDIO_IO* output_at_risk() const;
   /// An engine is running it.
   bool is_locked() const { return is_locked_rep; }
   /// For the engine.
@@ -223,11 +231,11 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
 
   // What the engine's commands act on: a place in `chains`, the others counted from 1.
 
-  RELAXED<int> active_chain_index_rep = 0;
-  RELAXED<int> active_chainop_index_rep = 0;
-  RELAXED<int> active_chainop_param_index_rep = 0;
-  RELAXED<int> active_ctrl_index_rep = 0;
-  RELAXED<int> active_ctrl_param_index_rep = 0;
+  Relaxed<int> active_chain_index_rep = 0;
+  Relaxed<int> active_chainop_index_rep = 0;
+  Relaxed<int> active_chainop_param_index_rep = 0;
+  Relaxed<int> active_ctrl_index_rep = 0;
+  Relaxed<int> active_ctrl_param_index_rep = 0;
 
   // Settings.
 
@@ -257,11 +265,14 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
 
   void select_buffering_mode();
   void switch_to_direct_or_db_mode();
-  AUDIO_IO* add_db_client(AUDIO_IO* aobject);
-  void remove_db_client(AUDIO_IO* aobject);
-  void add_all_db_clients();
-  void remove_all_db_clients();
+  /// Answers what the engine uses in place of the object: for a file, in db mode and while the
+  /// chain setup loops, something in front of it.
+  AUDIO_IO* add_proxies(AUDIO_IO* object, bool buffered);
+  void remove_proxies(const AUDIO_IO* object, const AUDIO_IO* front);
+  /// For all objects, unless they have what they need.
+  void renew_proxies(bool buffered);
 
+  void check_output_files() const;
   void enable_objects();
   void close_objects();
   std::vector<AUDIO_IO*> renewable_objects() const;
@@ -272,6 +283,10 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   void enable_midi();
   int probe_jack_buffersize() const;
   void update_length_and_loop_point();
+  /// Tells the files what to repeat.
+  void set_loops();
+  /// Where the nth object stands at the chain setup's beginning.
+  int64_t start_in_samples(const AUDIO_SIDE& side, size_t n) const;
   void lock_all_memory();
   void unlock_all_memory();
 
@@ -291,7 +306,7 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   VMR_CHAINSETUP_PARSER parser_rep;
   std::string setup_name_rep, setup_filename_rep;
   std::vector<std::string> selected_chainids;
-  RELAXED<bool> is_enabled_rep = false;
-  RELAXED<bool> is_locked_rep = false;
+  Relaxed<bool> is_enabled_rep = false;
+  Relaxed<bool> is_locked_rep = false;
   bool memory_locked_rep = false;
 };

@@ -1,4 +1,6 @@
 // How other threads steer the engine, and the run as a whole.
+#include <cerrno>
+
 #include "base/dbc.h"
 #include "base/hxu_locks.h"
 #include "operators/generic-controller.h"
@@ -8,7 +10,12 @@
 
 void VMR_ENGINE::post_command(int command, double value) {
   if (command == engine_cmd_prepare || command == engine_cmd_start) ++impl_repp->pending_starts;
-  impl_repp->commands.push_back(command, value);
+  impl_repp->post(command, value);
+}
+
+void VMR_ENGINE_IMPL::post(int command, double value) {
+  commands.push_back(command, value);
+  sem_post(&wake_ups);
 }
 
 void VMR_ENGINE::post_chain_operator_parameter(int chain, int chainop, int param, float value) {
@@ -22,8 +29,8 @@ void VMR_ENGINE::post_controller_parameter(int chain, int controller, int param,
 
 void VMR_ENGINE_IMPL::post_parameter(int command, int chain, int object, int param, float value) {
   const int64_t address = int64_t{chain} << 32 | int64_t{object} << 16 | param;
-  commands.push_back(cmd_address_parameter, static_cast<double>(address));
-  commands.push_back(command, value);
+  post(cmd_address_parameter, static_cast<double>(address));
+  post(command, value);
 }
 
 void VMR_ENGINE_IMPL::set_addressed_parameter(int command, float value) {
@@ -41,9 +48,24 @@ void VMR_ENGINE_IMPL::set_addressed_parameter(int command, float value) {
     set(setup.chains[chain]->controllers());
 }
 
-void VMR_ENGINE::wait_for_commands() { impl_repp->commands.wait_until_not_empty(5, 0); }
+void VMR_ENGINE::wake_up() { sem_post(&impl_repp->wake_ups); }
+
+bool VMR_ENGINE::wait_for_commands() {
+  sem_t* const wake_ups = &impl_repp->wake_ups;
+  const timespec deadline = hxu_deadline(5);
+  while (sem_clockwait(wake_ups, CLOCK_MONOTONIC, &deadline) != 0)
+    if (errno != EINTR) return false;
+  while (sem_trywait(wake_ups) == 0) {
+  }
+  return true;
+}
+
+void VMR_ENGINE_IMPL::post_stop() {
+  if (!stop_posted.exchange(true)) sem_post(&wake_ups);
+}
 
 void VMR_ENGINE::check_command_queue() {
+  if (impl_repp->stop_posted.exchange(false)) impl_repp->interpret(*this, engine_cmd_stop, 0);
   REALTIME_VALUE_QUEUE& commands = impl_repp->commands;
   while (!commands.is_empty()) {
     const COMMAND_PAIR& first = commands.front();
@@ -53,7 +75,7 @@ void VMR_ENGINE::check_command_queue() {
       impl_repp->transport_hold = true;
       impl_repp->interpret(*this, engine_cmd_stop, 0);
       while (!commands.is_empty()) commands.pop_front();
-      Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "volmira_queue: exit!");
+      Log(VMR_LOGGER::SYSTEM, "volmira_queue: exit!");
       impl_repp->driver->exit();
       return;
     }
@@ -77,7 +99,7 @@ void VMR_ENGINE_IMPL::interpret(VMR_ENGINE& engine, int command, double value) {
       if (command == VMR_ENGINE::engine_cmd_prepare) {
         if (!prepared) engine.prepare_operation();
       } else if (!running) {
-        Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "Request start");
+        Log(VMR_LOGGER::OBJECTS, "Request start");
         driver->start();
       }
       --pending_starts;
@@ -85,7 +107,7 @@ void VMR_ENGINE_IMPL::interpret(VMR_ENGINE& engine, int command, double value) {
       return;
     case VMR_ENGINE::engine_cmd_stop:
       if (!prepared) return;
-      Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "Request stop");
+      Log(VMR_LOGGER::OBJECTS, "Request stop");
       driver->stop();
       return;
 
@@ -103,14 +125,10 @@ void VMR_ENGINE_IMPL::interpret(VMR_ENGINE& engine, int command, double value) {
       });
       return;
     case VMR_ENGINE::engine_cmd_set_position_samples:
-      seek_stopped(engine, [&] {
-        setup.seek_position_in_samples(samples);
-        engine.init_engine_state();
-      });
+      engine.set_position_samples(samples);
       return;
     case VMR_ENGINE::engine_cmd_set_position_samples_live:
-      setup.seek_position_in_samples(samples);
-      engine.init_engine_state();
+      engine.set_position_live(samples);
       return;
 
     case VMR_ENGINE::engine_cmd_transport_hold_on:
@@ -173,7 +191,7 @@ void VMR_ENGINE_IMPL::seek_stopped(VMR_ENGINE& engine, Seek seek) {
   const bool was_running = engine.status() == VMR_ENGINE::engine_status_running;
   if (was_running) {
     ++pending_starts;  // who waits for a stop must not take this one for it
-    Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "conditional stop");
+    Log(VMR_LOGGER::SYSTEM, "conditional stop");
     engine.stop_operation();
   }
   seek();
@@ -184,47 +202,55 @@ void VMR_ENGINE_IMPL::seek_stopped(VMR_ENGINE& engine, Seek seek) {
   }
 }
 
+void VMR_ENGINE::set_position_samples(int64_t position) {
+  impl_repp->seek_stopped(*this, [&] { set_position_live(position); });
+}
+
+void VMR_ENGINE::set_position_live(int64_t position) {
+  impl_repp->csetup.load()->seek_position_in_samples(position);
+  init_engine_state();
+}
+
 void VMR_ENGINE::exec(bool batch_mode) {
   VMR_ENGINE_IMPL& impl = *impl_repp;
   DBC_REQUIRE(impl.csetup != nullptr, "csetup_repp != 0");
   impl.executing = true;
   impl.batch_mode = batch_mode;
-  Log(VMR_LOGGER::SUBSYSTEM, STRING_BUILDER() << "Engine init - Driver start");
-  if (impl.driver->exec(this, impl.csetup) < 0) {
+  Log(VMR_LOGGER::SUBSYSTEM, "Engine init - Driver start");
+  if (impl.driver->exec(this) < 0) {
     impl.driver_errors += 1;
     Log(VMR_LOGGER::INFO,
-        STRING_BUILDER() << "WARNING: Engine has raised an error! Possible causes: connection lost "
-                            "to system services, unable to adapt to changes in operating "
-                            "environment, etc.");
+        "WARNING: Engine has raised an error! Possible causes: connection lost "
+        "to system services, unable to adapt to changes in operating "
+        "environment, etc.");
   }
   if (impl.output_errors > 0)
     Log(VMR_LOGGER::INFO,
-        STRING_BUILDER() << "WARNING: An output object has raised an error! Possible causes: Out "
-                            "of disk space, permission denied, unable to launch external "
-                            "applications needed in procesing, etc.");
+        "WARNING: An output object has raised an error! Possible causes: Out "
+        "of disk space, permission denied, unable to launch external "
+        "applications needed in procesing, etc.");
   cleanup();
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "Engine state when finishing: " << status());
+  Log(VMR_LOGGER::OBJECTS, "Engine state when finishing: ", status());
   impl.end("Signaling exit", impl.executing);
 }
 
 void VMR_ENGINE_IMPL::end(const char* message, std::atomic<bool>& state) {
   SCOPED_MUTEX_LOCK guard(&lock);
   state = false;
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << message);
+  Log(VMR_LOGGER::SYSTEM, message);
   pthread_cond_broadcast(&changed);
 }
 
 bool VMR_ENGINE::wait_for_stop(int seconds) {
   const int result = hxu_pthread_timed_wait(&impl_repp->lock, &impl_repp->changed, seconds,
                                             [&] { return !is_busy(); });
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << hxu_timed_wait_result_text(result, "wait_for_stop"));
+  Log(VMR_LOGGER::SYSTEM, hxu_timed_wait_result_text(result, "wait_for_stop"));
   return result == 0;
 }
 
 bool VMR_ENGINE::wait_for_exit(int seconds) {
   const int result = hxu_pthread_timed_wait(&impl_repp->lock, &impl_repp->changed, seconds,
                                             [&] { return !impl_repp->executing; });
-  Log(VMR_LOGGER::INFO, STRING_BUILDER()
-                            << hxu_timed_wait_result_text(result, "(vmr_main) wait_for_exit"));
+  Log(VMR_LOGGER::INFO, hxu_timed_wait_result_text(result, "(vmr_main) wait_for_exit"));
   return result == 0;
 }

@@ -1,8 +1,6 @@
 #include "setup/vmr-engine-default-driver.h"
 
-#include "setup/vmr-engine.h"
-
-int VMR_ENGINE_DEFAULT_DRIVER::exec(VMR_ENGINE* engine, VMR_CHAINSETUP*) {
+int VMR_ENGINE_DEFAULT_DRIVER::exec(VMR_DRIVEN_ENGINE* engine) {
   engine_repp = engine;
   exit_request_rep = false;
   engine->init_engine_state();
@@ -10,9 +8,9 @@ int VMR_ENGINE_DEFAULT_DRIVER::exec(VMR_ENGINE* engine, VMR_CHAINSETUP*) {
     engine->check_command_queue();
     if (exit_request_rep) break;
     const int status = engine->status();
-    if (status == VMR_ENGINE::engine_status_running)
+    if (status == VMR_DRIVEN_ENGINE::engine_status_running)
       engine->engine_iteration();
-    else if (engine->batch_mode() && status != VMR_ENGINE::engine_status_stopped)
+    else if (engine->batch_mode() && status != VMR_DRIVEN_ENGINE::engine_status_stopped)
       break;
     else
       engine->wait_for_commands();

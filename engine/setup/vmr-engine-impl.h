@@ -2,6 +2,7 @@
 #pragma once
 
 #include <pthread.h>
+#include <semaphore.h>
 
 #include <atomic>
 #include <map>
@@ -9,21 +10,18 @@
 #include <vector>
 
 #include "audioio/audioio-device.h"
+#include "audioio/vmr-engine-driver.h"
 #include "base/hxu_timer.h"
 #include "base/hxu_utils.h"
 #include "base/hxu_value_queue.h"
-#include "base/relaxed.h"
 #include "base/samplebuffer.h"
 #include "base/vmr-logger.h"
+#include "basics/relaxed.h"
 #include "setup/vmr-chainsetup.h"
-#include "setup/vmr-engine-driver.h"
 #include "setup/vmr-engine.h"
 
 static constexpr char kUnit[] = "vmr-engine";
-
-static inline void Log(int level, const STRING_BUILDER& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
-}
+static constexpr MODULE_LOG Log(kUnit);
 
 /// The engine's state. What isn't atomic belongs to the thread that the driver lets into the
 /// engine; other threads may read the rest.
@@ -33,9 +31,10 @@ class VMR_ENGINE_IMPL {
   struct ROUTE {
     AUDIO_IO* object;
     AUDIO_IO_DEVICE* device;  ///< the same object, or none when it isn't a real-time device
+    bool is_loop;             ///< a loop device
     std::vector<SAMPLE_BUFFER*> chains;
     bool is_slave = false;   ///< an output that gets nothing but real-time inputs
-    bool has_ended = false;  ///< an input that had finished before this period
+    bool has_ended = false;  ///< an input that gives nothing more, in this period either
   };
 
   /// The chains that write to a loop device, and what they read.
@@ -58,6 +57,7 @@ class VMR_ENGINE_IMPL {
 
   /// Behind those of VMR_ENGINE.
   enum : int { cmd_address_parameter = 21, cmd_chain_operator_value, cmd_controller_value };
+  void post(int command, double value);
   void post_parameter(int command, int chain, int object, int param, float value);
   void set_addressed_parameter(int command, float value);
   void interpret(VMR_ENGINE& engine, int command, double value);
@@ -68,19 +68,18 @@ class VMR_ENGINE_IMPL {
   // Of a period.
   void update_position();
   void inputs_to_chains();
+  /// Into the buffers of its chains. Answers how many samples there were.
+  int read_input(ROUTE& input);
+  void fit_chain_lengths(int longest, int silence);
+  void end_loops();
   void mix_to_outputs(bool skip_slaves);
   void posthandle_position();
   void set_input_length(int samples);
-  /// Posts the stop command, once for each run.
+  /// Has the engine stop before its next command. For a period, which can't wait for the queue.
   void post_stop();
 
   /// Clears `prepared` or `executing` and wakes who waits for that.
   void end(const char* message, std::atomic<bool>& state);
-
-  void log_in_period(const char* text) {
-    if (VMR_LOGGER::instance().is_enabled(VMR_LOGGER::SYSTEM))
-      Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << text);
-  }
 
   /// None after the end of exec().
   std::atomic<VMR_CHAINSETUP*> csetup;
@@ -89,10 +88,9 @@ class VMR_ENGINE_IMPL {
 
   const int buffersize;
   int prefill_loops = 3;
-  int input_length = -1;  ///< what the files are asked for in a period
+  int input_length = -1;  ///< how many samples this period has
   int recording_offset = 0;
   int rt_target_counter = 0;  ///< samples since the start, up to the recording offset
-  bool stop_posted = false;
 
   std::vector<ROUTE> inputs, outputs;
   std::map<const AUDIO_IO*, LOOP> loops;  ///< by device
@@ -100,15 +98,18 @@ class VMR_ENGINE_IMPL {
   SAMPLE_BUFFER mix_buffer;
   std::vector<std::unique_ptr<SAMPLE_BUFFER>> chain_buffers;
 
-  RELAXED<bool> batch_mode = false;
+  Relaxed<bool> batch_mode = false;
   std::atomic<bool> transport_hold = false;
-  RELAXED<bool> running = false;
-  RELAXED<bool> finished = false;
-  RELAXED<int> output_errors = 0;
-  RELAXED<int> driver_errors = 0;
+  Relaxed<bool> running = false;
+  Relaxed<bool> finished = false;
+  Relaxed<int> output_errors = 0;
+  Relaxed<int> driver_errors = 0;
   int inputs_not_finished = 1;
 
   REALTIME_VALUE_QUEUE commands;
+  std::atomic<bool> stop_posted = false;
+  /// Counts what wait_for_commands() has to wake up for.
+  sem_t wake_ups;
   /// What the next value is for: chain, object and parameter, 16 bits each.
   int64_t parameter_address = 0;
   /// Starts that are still to come. Whoever reads both asks for this one first.

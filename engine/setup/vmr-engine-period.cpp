@@ -8,6 +8,7 @@
 #include "setup/vmr-engine-impl.h"
 
 void VMR_ENGINE::engine_iteration() {
+  const PERIOD_SCOPE period;
   DBC_CHECK(is_running(), "is_running() == true");
   VMR_ENGINE_IMPL& impl = *impl_repp;
   // Each driver has a thread of its own for this. Denormals count as zero there: they would cost
@@ -33,11 +34,11 @@ void VMR_ENGINE::engine_iteration() {
   }
 }
 
-/// Files deliver nothing beyond the processing length.
+/// Nothing is processed beyond the processing length. In a loop the files go on by themselves.
 void VMR_ENGINE_IMPL::update_position() {
   VMR_CHAINSETUP& setup = *csetup;
   int samples = buffersize;
-  if (setup.max_length_is_set()) {
+  if (setup.max_length_is_set() && setup.loop_length() == 0) {
     const int64_t left = setup.max_length_in_samples() - setup.position_in_samples();
     samples = static_cast<int>(std::clamp<int64_t>(left, 0, buffersize));
   }
@@ -52,25 +53,56 @@ void VMR_ENGINE_IMPL::set_input_length(int samples) {
 }
 
 void VMR_ENGINE_IMPL::inputs_to_chains() {
+  int longest = 0;
+  bool is_over = true;  // loop devices may still hold something
   for (ROUTE& input : inputs) {
     if (input.chains.empty()) continue;
-    const bool is_shared = input.chains.size() > 1;
-    SAMPLE_BUFFER& target = is_shared ? mix_buffer : *input.chains.front();
-    target.set_length_in_samples(buffersize);
-    input.has_ended = input.object->finished();
-    if (input.has_ended) {
-      target.silence();
-    } else {
-      input.object->read_buffer(&target);
-      if (!input.object->finished()) ++inputs_not_finished;
-    }
-    if (!is_shared) continue;
+    longest = std::max(longest, read_input(input));
+    if (!input.is_loop && !input.has_ended) is_over = false;
+  }
+  fit_chain_lengths(longest, is_over ? 0 : longest);
+  if (is_over) end_loops();
+}
+
+int VMR_ENGINE_IMPL::read_input(ROUTE& input) {
+  const bool is_shared = input.chains.size() > 1;
+  SAMPLE_BUFFER& target = is_shared ? mix_buffer : *input.chains.front();
+  bool finished = input.object->finished();
+  target.set_number_of_channels(input.object->channels());
+  target.set_length_in_samples(finished ? 0 : buffersize);
+  if (!finished) {
+    input.object->read_buffer(&target);
+    finished = input.object->finished();
+    if (finished && input.is_loop) target.set_length_in_samples(0);
+  }
+  if (!finished) ++inputs_not_finished;
+  input.has_ended = finished && target.length_in_samples() == 0;
+  if (is_shared) {
     for (SAMPLE_BUFFER* buffer : input.chains) {
       buffer->set_number_of_channels(target.number_of_channels());
       buffer->copy_matching_channels(target);
     }
   }
-  // A loop device ends with an empty buffer.
+  return target.length_in_samples();
+}
+
+/// What is mixed has the length of its longest part, and what goes to devices and loops that of the
+/// longest input. Chains with less sound go on in silence, where their echoes are heard: those
+/// whose input has ended for `silence` samples at least.
+void VMR_ENGINE_IMPL::fit_chain_lengths(int longest, int silence) {
+  for (const ROUTE& output : outputs) {
+    int length = output.device || output.is_loop ? longest : 0;
+    for (const SAMPLE_BUFFER* buffer : output.chains) {
+      const int own = buffer->length_in_samples();
+      length = std::max(length, own > 0 ? own : silence);
+    }
+    for (SAMPLE_BUFFER* buffer : output.chains)
+      buffer->set_length_in_samples(std::min(length, input_length));
+  }
+}
+
+/// A loop device ends with an empty buffer, when nothing can come through it any more.
+void VMR_ENGINE_IMPL::end_loops() {
   for (const auto& [device, loop] : loops)
     if (std::all_of(loop.inputs.begin(), loop.inputs.end(),
                     [](const ROUTE* input) { return input->has_ended; }))
@@ -83,8 +115,7 @@ void VMR_ENGINE_IMPL::mix_to_outputs(bool skip_slaves) {
     if (output.chains.empty()) continue;
     if (skip_slaves && output.is_slave) {
       if (VMR_LOGGER::instance().is_enabled(VMR_LOGGER::SYSTEM))
-        Log(VMR_LOGGER::SYSTEM,
-            STRING_BUILDER() << "Skipping rt-target output " << output.object->label() << ".");
+        Log(VMR_LOGGER::SYSTEM, "Skipping rt-target output ", output.object->label(), ".");
       continue;
     }
 
@@ -104,41 +135,42 @@ void VMR_ENGINE_IMPL::mix_to_outputs(bool skip_slaves) {
       result = &mix_buffer;
     }
     output.object->write_buffer(result);
-    if (output.object->finished()) output_errors += 1;
+    // A loop device that has finished has only come to its end.
+    if (output.object->finished() && !output.is_loop) output_errors += 1;
   }
 }
 
 void VMR_ENGINE_IMPL::posthandle_position() {
   VMR_CHAINSETUP& setup = *csetup;
-  if (!setup.max_length_is_set() || setup.position_in_samples() < setup.max_length_in_samples())
-    return;
-  if (setup.is_looping()) {
-    log_in_period("loop point reached");
-    inputs_not_finished = 1;
-    setup.seek_position_in_samples(0);
-  } else {
-    log_in_period("posthandle_c_p over_max - stop");
+  const int64_t position = setup.position_in_samples();
+  if (!setup.max_length_is_set() || position < setup.max_length_in_samples()) return;
+  if (setup.loop_length() == 0) {
+    Log(VMR_LOGGER::SYSTEM, "posthandle_c_p over_max - stop");
     post_stop();
     finished = true;
+    return;
   }
+  Log(VMR_LOGGER::SYSTEM, "loop point reached");
+  inputs_not_finished = 1;
+  const int64_t start = setup.looped(position);
+  setup.set_position_in_samples(start);
+  for (const auto* routes : {&inputs, &outputs})
+    for (const ROUTE& route : *routes)
+      route.object->set_position_in_samples(route.object->position_in_samples() - position + start);
+  for (const auto& chain : setup.chains) chain->seek_controllers(start);
 }
 
 void VMR_ENGINE::check_stop_conditions() {
   VMR_ENGINE_IMPL& impl = *impl_repp;
   if (impl.inputs_not_finished == 0 && impl.output_errors == 0 && !impl.finished) {
     if (impl.running) {
-      impl.log_in_period("all inputs finished - stop");
+      Log(VMR_LOGGER::SYSTEM, "all inputs finished - stop");
       impl.post_stop();
     }
     impl.finished = true;
   }
   if (status() == engine_status_error && impl.running) {
-    impl.log_in_period("output error - stop");
+    Log(VMR_LOGGER::SYSTEM, "output error - stop");
     impl.post_stop();
   }
-}
-
-void VMR_ENGINE_IMPL::post_stop() {
-  if (!stop_posted) commands.push_back(VMR_ENGINE::engine_cmd_stop, 0);
-  stop_posted = true;
 }

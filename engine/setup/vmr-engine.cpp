@@ -28,7 +28,10 @@ int MaxChannels(const VMR_CHAINSETUP& csetup) {
 std::vector<VMR_ENGINE_IMPL::ROUTE> Routes(const std::vector<AUDIO_IO*>& objects) {
   std::vector<VMR_ENGINE_IMPL::ROUTE> routes;
   for (AUDIO_IO* object : objects)
-    routes.push_back({object, dynamic_cast<AUDIO_IO_DEVICE*>(object), {}});
+    routes.push_back({object,
+                      dynamic_cast<AUDIO_IO_DEVICE*>(object),
+                      dynamic_cast<LOOP_DEVICE*>(object) != nullptr,
+                      {}});
   return routes;
 }
 
@@ -41,19 +44,20 @@ VMR_ENGINE_IMPL::VMR_ENGINE_IMPL(VMR_CHAINSETUP* chainsetup)
       inputs(Routes(chainsetup->inputs)),
       outputs(Routes(chainsetup->outputs)),
       mix_buffer(buffersize, MaxChannels(*chainsetup)) {
+  sem_init(&wake_ups, 0, 0);
   if (!driver) {
     default_driver = std::make_unique<VMR_ENGINE_DEFAULT_DRIVER>();
     driver = default_driver.get();
   }
+  chainsetup->db_server_repp->set_paced(true);
 
   const int channels = mix_buffer.number_of_channels();
   if (chainsetup->max_buffers() && buffersize > 0 && channels > 0)
     prefill_loops = std::max(16348 / buffersize / channels, 3);
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Prefill loops: " << prefill_loops << " (blocksize "
-                                           << buffersize << ").");
+  Log(VMR_LOGGER::SYSTEM, "Prefill loops: ", prefill_loops, " (blocksize ", buffersize, ").");
 
   if (!chainsetup->midi_devices.empty()) {
-    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Initializing MIDI-server.");
+    Log(VMR_LOGGER::INFO, "Initializing MIDI-server.");
     chainsetup->midi_server_repp->reset_input_parser();
   }
 
@@ -82,7 +86,7 @@ void VMR_ENGINE_IMPL::connect_chains() {
     if (chain.is_valid()) {
       outputs[output].chains.push_back(buffer);
       const AUDIO_IO* object = outputs[output].object;
-      if (dynamic_cast<const LOOP_DEVICE*>(object)) {
+      if (outputs[output].is_loop) {
         loops[object].chains.push_back(buffer);
         loops[object].inputs.push_back(&inputs[input]);
       }
@@ -90,6 +94,7 @@ void VMR_ENGINE_IMPL::connect_chains() {
     if (!chain.is_initialized())
       chain.init(buffer, input >= 0 ? inputs[input].object->channels() : 0,
                  output >= 0 ? outputs[output].object->channels() : 0);
+    mix_buffer.reserve_like(*buffer);
   }
   for (size_t n = 0; n < outputs.size(); ++n)
     outputs[n].is_slave = setup.is_slave_output(static_cast<int>(n));
@@ -97,7 +102,7 @@ void VMR_ENGINE_IMPL::connect_chains() {
 
 VMR_ENGINE::VMR_ENGINE(VMR_CHAINSETUP* csetup) {
   DBC_REQUIRE(csetup->is_enabled(), "csetup->is_enabled() == true");
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Engine/Initializing");
+  Log(VMR_LOGGER::SYSTEM, "Engine/Initializing");
   csetup->set_locked(true);
   impl_repp = std::make_unique<VMR_ENGINE_IMPL>(csetup);
   csetup->set_locked(false);
@@ -105,15 +110,16 @@ VMR_ENGINE::VMR_ENGINE(VMR_CHAINSETUP* csetup) {
 }
 
 VMR_ENGINE::~VMR_ENGINE() {
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "VMR_ENGINE destructor!");
+  Log(VMR_LOGGER::SYSTEM, "VMR_ENGINE destructor!");
   if (impl_repp->executing) {
     post_command(engine_cmd_exit, 0);
     wait_for_exit(5);
   }
   if (impl_repp->csetup) cleanup();
+  sem_destroy(&impl_repp->wake_ups);
   pthread_cond_destroy(&impl_repp->changed);
   pthread_mutex_destroy(&impl_repp->lock);
-  Log(VMR_LOGGER::SUBSYSTEM, STRING_BUILDER() << "Engine exiting");
+  Log(VMR_LOGGER::SUBSYSTEM, "Engine exiting");
 }
 
 int VMR_ENGINE::status() const {
@@ -146,10 +152,27 @@ bool VMR_ENGINE::is_valid() const {
 bool VMR_ENGINE::batch_mode() const { return impl_repp->batch_mode; }
 bool VMR_ENGINE::transport_hold() const { return impl_repp->transport_hold; }
 
+int64_t VMR_ENGINE::looped(int64_t position) const {
+  const VMR_CHAINSETUP* csetup = impl_repp->csetup;
+  return csetup ? csetup->looped(position) : position;
+}
+
 bool VMR_ENGINE::has_finite_length() const {
   const VMR_CHAINSETUP* csetup = impl_repp->csetup;
   DBC_REQUIRE(csetup != nullptr, "csetup_repp != 0");
-  return csetup && (csetup->max_length_is_set() || csetup->number_of_realtime_inputs() == 0);
+  if (!csetup || csetup->loop_length() > 0) return false;
+  const auto& inputs = impl_repp->inputs;
+  return csetup->max_length_is_set() ||
+         std::all_of(inputs.begin(), inputs.end(), [](const VMR_ENGINE_IMPL::ROUTE& input) {
+           return !input.device && input.object->length_in_samples() > 0;
+         });
+}
+
+int64_t VMR_ENGINE::length_in_samples() const {
+  const VMR_CHAINSETUP* csetup = impl_repp->csetup;
+  if (!csetup) return 0;
+  return csetup->max_length_is_set() ? csetup->max_length_in_samples()
+                                     : csetup->length_in_samples();
 }
 
 int64_t VMR_ENGINE::current_position_in_samples() const {
@@ -189,10 +212,10 @@ void VMR_ENGINE::prepare_operation() {
 
   if (csetup.raised_priority()) {
     if (hxu_set_current_thread_scheduling(SCHED_FIFO, csetup.sched_priority()) != 0)
-      Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "Unable to change scheduling policy!");
+      Log(VMR_LOGGER::SYSTEM, "Unable to change scheduling policy!");
     else
-      Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Using realtime-scheduling (SCHED_FIFO:"
-                                             << csetup.sched_priority() << ").");
+      Log(VMR_LOGGER::INFO, "Using realtime-scheduling (SCHED_FIFO:", csetup.sched_priority(),
+          ").");
   }
   init_engine_state();
 }
@@ -200,12 +223,21 @@ void VMR_ENGINE::prepare_operation() {
 void VMR_ENGINE_IMPL::start_servers() {
   VMR_CHAINSETUP& setup = *csetup;
   if (setup.double_buffering()) {
+    // The engine's own driver leaves it to devices, if there are any.
+    const auto is_device = [](const ROUTE& route) { return route.device && !route.chains.empty(); };
+    if (default_driver)
+      setup.db_server_repp->set_paced(std::any_of(inputs.begin(), inputs.end(), is_device) ||
+                                      std::any_of(outputs.begin(), outputs.end(), is_device));
     setup.db_server_repp->start();
-    Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "prefilling i/o buffers.");
+    Log(VMR_LOGGER::OBJECTS, "prefilling i/o buffers.");
     setup.db_server_repp->wait_for_full();
-    Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "i/o buffers prefilled.");
+    Log(VMR_LOGGER::OBJECTS, "i/o buffers prefilled.");
   }
   if (!setup.midi_devices.empty()) setup.midi_server_repp->start();
+}
+
+void VMR_ENGINE::set_freewheeling(bool on) {
+  if (const VMR_CHAINSETUP* csetup = impl_repp->csetup) csetup->db_server_repp->set_paced(!on);
 }
 
 void VMR_ENGINE_IMPL::stop_servers() {
@@ -226,13 +258,11 @@ void VMR_ENGINE_IMPL::prepare_realtime_objects() {
     const int space = output.device ? output.device->prefill_space() : 0;
     if (space <= 0) continue;
     if (space < prefill_loops * buffersize) {
-      Log(VMR_LOGGER::OBJECTS,
-          STRING_BUILDER() << "audio output '" << output.object->name() << "' only offers " << space
-                           << " frames of prefill space. Decreasing amount of prefill.");
+      Log(VMR_LOGGER::OBJECTS, "audio output '", output.object->name(), "' only offers ", space,
+          " frames of prefill space. Decreasing amount of prefill.");
       prefill_loops = space / buffersize;
     }
-    Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                                 << "prefilling rt-outputs with " << prefill_loops << " blocks.");
+    Log(VMR_LOGGER::OBJECTS, "prefilling rt-outputs with ", prefill_loops, " blocks.");
     for (int n = 0; n < prefill_loops; ++n) output.object->write_buffer(&mix_buffer);
   }
 }
@@ -240,7 +270,7 @@ void VMR_ENGINE_IMPL::prepare_realtime_objects() {
 void VMR_ENGINE::start_operation() {
   DBC_REQUIRE(is_prepared(), "is_prepared() == true");
   DBC_REQUIRE(!is_running(), "is_running() != true");
-  impl_repp->log_in_period("starting engine operation!");  // the audio server's thread may start it
+  Log(VMR_LOGGER::SYSTEM, "starting engine operation!");
   for (AUDIO_IO_DEVICE* device : impl_repp->devices) device->start();
   impl_repp->running = true;
 }
@@ -259,7 +289,7 @@ void VMR_ENGINE::stop_operation() {
   VMR_ENGINE_IMPL& impl = *impl_repp;
   DBC_REQUIRE(is_prepared(), "is_prepared() == true");
   VMR_CHAINSETUP& csetup = *impl.csetup;
-  Log(VMR_LOGGER::SYSTEM, STRING_BUILDER() << "stopping engine operation!");
+  Log(VMR_LOGGER::SYSTEM, "stopping engine operation!");
 
   if (impl.finished) impl.play_out();
   impl.running = false;
@@ -268,13 +298,14 @@ void VMR_ENGINE::stop_operation() {
   impl.mix_buffer.set_rt_lock(false);
   for (const auto& buffer : impl.chain_buffers) buffer->set_rt_lock(false);
   impl.stop_servers();
+  for (const VMR_ENGINE_IMPL::ROUTE& output : impl.outputs)
+    output.object->flush(impl.batch_mode && impl.finished);
 
   if (csetup.raised_priority()) {
     if (hxu_set_current_thread_scheduling(SCHED_OTHER, 0) != 0)
-      Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Unable to change scheduling back to SCHED_OTHER!");
+      Log(VMR_LOGGER::INFO, "Unable to change scheduling back to SCHED_OTHER!");
     else
-      Log(VMR_LOGGER::SYSTEM, STRING_BUILDER()
-                                  << "Changed back to non-realtime scheduling SCHED_OTHER.");
+      Log(VMR_LOGGER::SYSTEM, "Changed back to non-realtime scheduling SCHED_OTHER.");
   }
   csetup.set_locked(false);
   impl.end("Signaling stop", impl.prepared);
@@ -307,26 +338,23 @@ void VMR_ENGINE_IMPL::compute_recording_offset() {
         own += std::min(prefill_loops * buffersize, std::max(route.device->prefill_space(), 0));
       if (latency == -1) latency = own;
       if (latency != own)
-        Log(VMR_LOGGER::INFO,
-            STRING_BUILDER() << "WARNING: Latency mismatch between " << side << "put objects!");
-      Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << (prefill ? "Out" : "In") << "put latency for '"
-                                                << route.object->name() << "' is " << own << ".");
+        Log(VMR_LOGGER::INFO, "WARNING: Latency mismatch between ", side, "put objects!");
+      Log(VMR_LOGGER::OBJECTS, prefill ? "Out" : "In", "put latency for '", route.object->name(),
+          "' is ", own, ".");
     }
     return latency;
   };
   recording_offset = common_latency(inputs, "in", false);
   recording_offset = std::max(recording_offset, common_latency(outputs, "out", true));
   if (recording_offset % buffersize != 0)
-    Log(VMR_LOGGER::INFO,
-        STRING_BUILDER() << "WARNING: Recording offset not divisible with chainsetup buffersize.");
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                               << "recording offset is " << recording_offset << " samples.");
+    Log(VMR_LOGGER::INFO, "WARNING: Recording offset not divisible with chainsetup buffersize.");
+  Log(VMR_LOGGER::OBJECTS, "recording offset is ", recording_offset, " samples.");
 }
 
 void VMR_ENGINE::reset_realtime_objects() {
   for (AUDIO_IO_DEVICE* device : impl_repp->devices) {
     if (!device->is_open()) continue;
-    Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "Reseting rt-object " << device->label());
+    Log(VMR_LOGGER::OBJECTS, "Reseting rt-object ", device->label());
     device->close();
   }
   for (AUDIO_IO_DEVICE* device : impl_repp->devices) device->open();

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "audioio/vmr-engine-driver.h"
+
 class VMR_CHAINSETUP;
 
 /// Runs one enabled chain setup, period by period: reads the inputs, processes the chains, mixes
@@ -11,17 +13,8 @@ class VMR_CHAINSETUP;
 /// The control thread makes the engine, lets a thread of its own call exec(), steers it through
 /// post_command() and deletes it after that thread has ended. A driver paces it: the audio server's
 /// or, when the chain setup has none, the engine's own.
-class VMR_ENGINE {
+class VMR_ENGINE : public VMR_DRIVEN_ENGINE {
  public:
-  enum : int {
-    engine_status_running = 0,
-    engine_status_stopped = 1,
-    engine_status_finished = 2,
-    engine_status_error = 3,
-    /// Not set up yet, or exec() has ended.
-    engine_status_notready = 4
-  };
-
   /// What post_command() takes, with the meaning of its value. Operators, controllers and their
   /// parameters count from 1, chains from 0.
   enum : int {
@@ -54,7 +47,7 @@ class VMR_ENGINE {
   /// The chain setup must be enabled; the engine borrows it until exec() has ended.
   explicit VMR_ENGINE(VMR_CHAINSETUP* csetup);
   /// Ends a run that still goes on, and waits for it (5 seconds at most).
-  ~VMR_ENGINE();
+  ~VMR_ENGINE() override;
   VMR_ENGINE(const VMR_ENGINE&) = delete;
   VMR_ENGINE& operator=(const VMR_ENGINE&) = delete;
 
@@ -66,12 +59,10 @@ class VMR_ENGINE {
   /// the others from 1.
   void post_chain_operator_parameter(int chain, int chainop, int param, float value);
   void post_controller_parameter(int chain, int controller, int param, float value);
-  /// One of the engine_status_ values.
-  int status() const;
+  int status() const override;
   /// An output or the driver has failed in this run. It can be asked after exec(), too.
   bool has_failed() const;
-  /// The engine processes periods.
-  bool is_running() const;
+  bool is_running() const override;
   /// While this is true the engine's thread may use every part of the chain setup, whatever the
   /// status says: from the moment when a start is posted until after the stop.
   bool is_busy() const;
@@ -87,34 +78,29 @@ class VMR_ENGINE {
   // For drivers.
 
   bool is_valid() const;
-  /// From the beginning of prepare_operation() to the end of stop_operation().
-  bool is_prepared() const;
-  bool batch_mode() const;
+  bool is_prepared() const override;
+  bool batch_mode() const override;
   /// Follows the two commands; whatever was posted before them is done by then.
-  bool transport_hold() const;
-  /// False when processing goes on until somebody stops it.
-  bool has_finite_length() const;
-  int64_t current_position_in_samples() const;
+  bool transport_hold() const override;
+  int64_t current_position_in_samples() const override;
+  int64_t looped(int64_t position) const override;
   double current_position_in_seconds() const;
   int buffersize() const;
-
-  /// Carries out what was posted; never waits for a thread that is posting.
-  void check_command_queue();
-  /// Sleeps until a command is there, 5 seconds at most.
-  void wait_for_commands();
-
-  void prepare_operation();
-  void start_operation();
-  void stop_operation();
-  /// One period. Allocates nothing and waits for no lock.
-  void engine_iteration();
-  /// After each period and each idle wait: posts the stop command at the end of the inputs or after
-  /// an error.
-  void check_stop_conditions();
-  /// Again once the devices know their latencies.
-  void compute_recording_offset();
-  /// Forgets that a run has finished or failed.
-  void init_engine_state();
+  bool has_finite_length() const override;
+  int64_t length_in_samples() const override;
+  void check_command_queue() override;
+  bool wait_for_commands() override;
+  void wake_up() override;
+  void set_freewheeling(bool on) override;
+  void prepare_operation() override;
+  void start_operation() override;
+  void stop_operation() override;
+  void set_position_samples(int64_t position) override;
+  void set_position_live(int64_t position) override;
+  void engine_iteration() override;
+  void check_stop_conditions() override;
+  void compute_recording_offset() override;
+  void init_engine_state() override;
   /// Lets go of the chain setup.
   void cleanup();
 

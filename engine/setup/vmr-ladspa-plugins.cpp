@@ -14,9 +14,7 @@
 
 namespace {
 
-void Log(int level, const std::string& text) {
-  VMR_LOGGER::instance().log_message(level, "vmr-static-object-maps", text);
-}
+constexpr MODULE_LOG Log("vmr-static-object-maps");
 
 std::vector<std::string> PluginDirectories() {
   const char* path = std::getenv("LADSPA_PATH");
@@ -73,7 +71,7 @@ std::vector<std::unique_ptr<EFFECT_LADSPA>> create_ladspa_plugins_from_file(
     const std::string& path) {
   void* library = dlopen(path.c_str(), RTLD_NOW);
   if (!library) {
-    Log(VMR_LOGGER::OBJECTS, "Unable to open plugin file \"" + path + "\".");
+    Log(VMR_LOGGER::OBJECTS, "Unable to open plugin file \"", path, "\".");
     return {};
   }
   const auto descriptor =

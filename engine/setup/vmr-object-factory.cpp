@@ -22,10 +22,7 @@
 namespace {
 
 constexpr char kUnit[] = "vmr-object-factory";
-
-void Log(int level, const STRING_BUILDER& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
-}
+constexpr MODULE_LOG Log(kUnit);
 
 /// Never freed: objects that live to the program's end may use a plug-in or a prototype.
 template <typename Map>
@@ -76,10 +73,8 @@ std::unique_ptr<Class> CreateObject(const VMR_OBJECT* prototype, const std::stri
   const auto* original = dynamic_cast<const Class*>(prototype);
   if (!original) return nullptr;
   std::unique_ptr<Class> object(original->new_instance());
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                               << "Object \"" << option << "\" created, type \"" << object->name()
-                               << "\". Has " << hxu_count_arguments(object->parameter_names())
-                               << " parameter(s).");
+  Log(VMR_LOGGER::OBJECTS, "Object \"", option, "\" created, type \"", object->name(), "\". Has ",
+      hxu_count_arguments(object->parameter_names()), " parameter(s).");
   SetParameters(*object, option);
   return object;
 }
@@ -176,8 +171,7 @@ std::unique_ptr<CHAIN_OPERATOR> create_chain_operator(const std::string& argu) {
       chain_operator_map().object(hxu_get_option_keyword(argu)));
   if (!prototype) return nullptr;
   std::unique_ptr<CHAIN_OPERATOR> chainop(prototype->new_instance());
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                               << "Creating chain operator \"" << chainop->name() << "\"");
+  Log(VMR_LOGGER::OBJECTS, "Creating chain operator \"", chainop->name(), "\"");
   SetOperatorParameters(*chainop, argu);
   return chainop;
 }
@@ -190,13 +184,11 @@ std::unique_ptr<CHAIN_OPERATOR> create_ladspa_plugin(const std::string& argu) {
   VMR_OBJECT_MAP& map = keyword == "el" ? ladspa_plugin_map() : ladspa_plugin_id_map();
   const auto* prototype = dynamic_cast<const CHAIN_OPERATOR*>(map.object(wanted));
   if (!prototype) {
-    Log(VMR_LOGGER::INFO, STRING_BUILDER()
-                              << "ERROR: Unable to find LADSPA plugin \"" << wanted << "\"");
+    Log(VMR_LOGGER::INFO, "ERROR: Unable to find LADSPA plugin \"", wanted, "\"");
     return nullptr;
   }
   std::unique_ptr<CHAIN_OPERATOR> plugin(prototype->new_instance());
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                               << "Creating LADSPA-plugin \"" << plugin->name() << "\"");
+  Log(VMR_LOGGER::OBJECTS, "Creating LADSPA-plugin \"", plugin->name(), "\"");
   SetOperatorParameters(*plugin, argu, 2);
   return plugin;
 }
@@ -210,8 +202,7 @@ std::unique_ptr<GENERIC_CONTROLLER> create_controller(const std::string& argu) {
   if (prototype->source())
     controller->assign_source(
         std::unique_ptr<CONTROLLER_SOURCE>(prototype->source()->new_instance()));
-  Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                               << "Creating controller source \"" << controller->name() << "\"");
+  Log(VMR_LOGGER::OBJECTS, "Creating controller source \"", controller->name(), "\"");
   SetOperatorParameters(*controller, argu);
   return controller;
 }
@@ -236,8 +227,7 @@ std::string operator_parameters_to_string(const OPERATOR* chainop) {
 std::string controller_to_option(const GENERIC_CONTROLLER* ctrl) {
   const std::string keyword = controller_map().object_identifier(ctrl);
   if (!keyword.empty()) return OperatorOption(keyword, ctrl);
-  Log(VMR_LOGGER::ERROR, STRING_BUILDER()
-                             << "Unable to save controller \"" << ctrl->name() << "\".");
+  Log(VMR_LOGGER::ERROR, "Unable to save controller \"", ctrl->name(), "\".");
   return "";
 }
 
@@ -247,8 +237,7 @@ std::string chain_operator_to_option(const CHAIN_OPERATOR* chainop) {
   std::string keyword = chain_operator_map().object_identifier(chainop);
   if (keyword.empty()) keyword = preset_map().object_identifier(chainop);
   if (!keyword.empty()) return OperatorOption(keyword, chainop);
-  Log(VMR_LOGGER::ERROR, STRING_BUILDER()
-                             << "Unable to save chain operator \"" << chainop->name() << "\".");
+  Log(VMR_LOGGER::ERROR, "Unable to save chain operator \"", chainop->name(), "\".");
   return "";
 }
 
@@ -263,8 +252,7 @@ std::string probe_default_output() {
   }
   if (audio_io_rt_map().object("alsa")) return "alsa,default";
   if (audio_io_rt_map().object("/dev/dsp")) return "/dev/dsp";
-  Log(VMR_LOGGER::INFO,
-      STRING_BUILDER() << "WARNING: No default output available. Using 'rtnull' as a fallback.");
+  Log(VMR_LOGGER::INFO, "WARNING: No default output available. Using 'rtnull' as a fallback.");
   return "rtnull";
 }
 

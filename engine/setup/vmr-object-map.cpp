@@ -10,9 +10,7 @@
 
 namespace {
 
-void Log(int level, const STRING_BUILDER& text) {
-  VMR_LOGGER::instance().log_message(level, "vmr-object-map", text.text());
-}
+constexpr MODULE_LOG Log("vmr-object-map");
 
 }  // namespace
 
@@ -51,10 +49,8 @@ void VMR_OBJECT_MAP::register_alias(const std::string& keyword, const std::strin
   object_keywords_rep.push_back(keyword);
   object_map_rep[keyword] = {object, std::make_shared<const EXPRESSION>(expr)};
   if (object && expr_to_keyword(keyword) != keyword)
-    Log(VMR_LOGGER::INFO, STRING_BUILDER()
-                              << "WARNING: Keyword " << keyword << " doesn't match to regex "
-                              << expr << " for object '" << object->name() << "' ("
-                              << expr_to_keyword(expr) << ").");
+    Log(VMR_LOGGER::INFO, "WARNING: Keyword ", keyword, " doesn't match to regex ", expr,
+        " for object '", object->name(), "' (", expr_to_keyword(expr), ").");
 }
 
 void VMR_OBJECT_MAP::unregister_object(const std::string& keyword) {
@@ -89,8 +85,7 @@ bool VMR_OBJECT_MAP::has_object(const VMR_OBJECT* object) const {
 std::string VMR_OBJECT_MAP::expr_to_keyword(const std::string& text) const {
   for (const auto& [keyword, entry] : object_map_rep) {
     if (!entry.expression->matches(text)) continue;
-    Log(VMR_LOGGER::FUNCTION,
-        STRING_BUILDER() << "match (1): " << text << " to regexp " << entry.expression->text);
+    Log(VMR_LOGGER::FUNCTION, "match (1): ", text, " to regexp ", entry.expression->text);
     return keyword;
   }
   return "";

@@ -1,9 +1,9 @@
 #include "setup/vmr-option-text.h"
 
-#include <charconv>
 #include <cmath>
 
 #include "base/hxu_utils.h"
+#include "basics/number_text.h"
 
 std::string vmr_option_argument(const std::string& text) {
   return hxu_replace_all(text, ",", "\\,");
@@ -29,11 +29,7 @@ std::string vmr_option_number(float value) {
   const double tolerance = std::abs(value) * 4e-7;
   std::string text;
   for (int decimals = 2; decimals <= 50; ++decimals) {
-    char digits[128];
-    const auto [end, error] =
-        std::to_chars(digits, digits + sizeof digits, static_cast<double>(value),
-                      std::chars_format::fixed, decimals);
-    text.assign(digits, end);
+    text = NumberText(value, decimals);
     if (std::abs(hxu_string_to_double(text) - value) <= tolerance) break;
   }
   return text;

@@ -4,7 +4,7 @@
 
 #include "base/hxu_utils.h"
 #include "base/vmr-resources.h"
-#include "operators/preset.h"
+#include "setup/preset.h"
 
 VMR_PRESET_MAP::VMR_PRESET_MAP() {
   const VMR_RESOURCES resources;

@@ -19,10 +19,7 @@
 namespace {
 
 constexpr char kUnit[] = "vmr-session";
-
-void Log(int level, const STRING_BUILDER& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
-}
+constexpr MODULE_LOG Log(kUnit);
 
 /// The settings that tell how to run the programs which read and write compressed files.
 constexpr std::pair<const char*, void (*)(const std::string&)> kCoderCommands[] = {
@@ -46,7 +43,7 @@ bool IsDebugOption(const std::string& word) {
 }  // namespace
 
 VMR_SESSION::VMR_SESSION() {
-  Log(VMR_LOGGER::SUBSYSTEM, STRING_BUILDER() << "Session created (empty)");
+  Log(VMR_LOGGER::SUBSYSTEM, "Session created (empty)");
   set_defaults();
 }
 
@@ -57,8 +54,7 @@ VMR_SESSION::VMR_SESSION(const COMMAND_LINE_ARGS& cline) {
 
   for (std::string& word : words) {
     if (word.starts_with('-') || !word.ends_with(".vmc")) continue;
-    Log(VMR_LOGGER::INFO, STRING_BUILDER()
-                              << "Note! Interpreting option " << word << " as -s:" << word << ".");
+    Log(VMR_LOGGER::INFO, "Note! Interpreting option ", word, " as -s:", word, ".");
     word.insert(0, "-s:");
   }
   // All of these count from the start; the last one wins.
@@ -77,12 +73,11 @@ VMR_SESSION::VMR_SESSION(const COMMAND_LINE_ARGS& cline) {
     if (selected_chainsetup() && selected_chainsetup()->is_valid_for_connection(true)) {
       connect_chainsetup();
     } else {
-      Log(VMR_LOGGER::INFO, STRING_BUILDER()
-                                << "Chainsetup loaded from '" << filename << "' is not valid!");
+      Log(VMR_LOGGER::INFO, "Chainsetup loaded from '", filename, "' is not valid!");
       failed = true;
     }
   }
-  Log(VMR_LOGGER::SUBSYSTEM, STRING_BUILDER() << "Session created");
+  Log(VMR_LOGGER::SUBSYSTEM, "Session created");
   if (failed)
     throw VMR_ERROR("VMR-SESSION",
                     "Errors parsing session-level options. Unable to create session.");
@@ -93,8 +88,9 @@ VMR_SESSION::VMR_SESSION(const COMMAND_LINE_ARGS& cline) {
     throw VMR_ERROR("VMR-SESSION", csetup->interpret_result_verbose());
   add_chainsetup(std::move(csetup));
   if (selected_chainsetup() && !selected_chainsetup()->is_valid())
-    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Note! Unable to create a valid chainsetup from the "
-                                              "command-line arguments.");
+    Log(VMR_LOGGER::INFO,
+        "Note! Unable to create a valid chainsetup from the "
+        "command-line arguments.");
 }
 
 VMR_SESSION::~VMR_SESSION() = default;
@@ -116,7 +112,7 @@ void VMR_SESSION::interpret_debug_option(const std::string& argu) {
   if (argu.starts_with("-dd")) mask |= VMR_LOGGER::SYSTEM;
   if (argu.starts_with("-ddd")) mask |= VMR_LOGGER::FUNCTION | VMR_LOGGER::CONTINUOUS;
   logger.set_level_mask(mask);
-  Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Set debug level to: " << mask);
+  Log(VMR_LOGGER::INFO, "Set debug level to: ", mask);
 }
 
 std::vector<std::string> VMR_SESSION::chainsetup_names() const {
@@ -139,8 +135,7 @@ bool VMR_SESSION::add_chainsetup(std::unique_ptr<VMR_CHAINSETUP> comline_setup) 
   const std::vector<std::string> names = chainsetup_names();
   if (std::find(names.begin(), names.end(), comline_setup->name()) != names.end()) {
     Log(VMR_LOGGER::INFO,
-        STRING_BUILDER()
-            << "Unable to add chainsetup, chainsetup with the same name already exists.");
+        "Unable to add chainsetup, chainsetup with the same name already exists.");
     return false;
   }
   selected_chainsetup_repp = comline_setup.get();
@@ -173,8 +168,7 @@ void VMR_SESSION::load_chainsetup(const std::string& filename) {
     return;
   }
   selected_chainsetup_repp = nullptr;
-  Log(VMR_LOGGER::INFO, STRING_BUILDER()
-                            << "Error loading chainsetup: " << csetup->interpret_result_verbose());
+  Log(VMR_LOGGER::INFO, "Error loading chainsetup: ", csetup->interpret_result_verbose());
 }
 
 void VMR_SESSION::save_selected_chainsetup() {
@@ -194,12 +188,12 @@ void VMR_SESSION::connect_chainsetup() {
   const bool valid = selected_chainsetup_repp->is_valid();
   DBC_REQUIRE(valid, "selected_chainsetup_repp->is_valid()");
   if (!valid) return;
-  Log(VMR_LOGGER::SUBSYSTEM, STRING_BUILDER() << "Connecting chainsetup");
+  Log(VMR_LOGGER::SUBSYSTEM, "Connecting chainsetup");
   if (connected_chainsetup_repp == selected_chainsetup_repp) return;
   if (connected_chainsetup_repp) disconnect_chainsetup();
   selected_chainsetup_repp->enable();
   connected_chainsetup_repp = selected_chainsetup_repp;
-  Log(VMR_LOGGER::SUBSYSTEM, STRING_BUILDER() << "Chainsetup connected");
+  Log(VMR_LOGGER::SUBSYSTEM, "Chainsetup connected");
 }
 
 void VMR_SESSION::disconnect_chainsetup() {
@@ -207,5 +201,5 @@ void VMR_SESSION::disconnect_chainsetup() {
   if (!connected_chainsetup_repp) return;
   connected_chainsetup_repp->disable();
   connected_chainsetup_repp = nullptr;
-  Log(VMR_LOGGER::SUBSYSTEM, STRING_BUILDER() << "Chainsetup disconnected");
+  Log(VMR_LOGGER::SUBSYSTEM, "Chainsetup disconnected");
 }

@@ -43,16 +43,25 @@
 #include "operators/osc-sine.h"
 #include "operators/two-stage-linear-envelope.h"
 #include "operators/volume-analyze-controller.h"
+#include "setup/vmr-object-factory.h"
 #include "setup/vmr-object-map.h"
 #include "setup/vmr-preset-map.h"
 
 namespace {
+
+constexpr MODULE_LOG Log("vmr-static-object-maps");
 
 using OBJECT = std::unique_ptr<VMR_OBJECT>;
 
 template <typename Class>
 OBJECT Make() {
   return std::make_unique<Class>();
+}
+
+/// For those that stand in front of another audio object.
+template <typename Class>
+OBJECT MakeProxy() {
+  return std::make_unique<Class>(VMR_OBJECT_FACTORY::create_audio_object);
 }
 
 template <typename Source>
@@ -84,7 +93,7 @@ constexpr ROW kRealtimeDevices[] = {
 /// Most are looked up by a file name's ending.
 constexpr ROW kFilesAndStreams[] = {
     {"wav", Make<WAVEFILE>, "wav$"},
-    {"vwf", Make<VWFFILE>, "vwf$"},
+    {"vwf", MakeProxy<VWFFILE>, "vwf$"},
     {"cdr", Make<CDRFILE>, "cdr$"},
     {"raw", Make<RAWFILE>, "raw$"},
     {"mp3", Make<MP3FILE>, "mp3$"},
@@ -106,11 +115,11 @@ constexpr ROW kFilesAndStreams[] = {
     {"stdin", nullptr, nullptr, "raw"},
     {"stdout", nullptr, nullptr, "raw"},
     {"null", Make<NULLFILE>},
-    {"typeselect", Make<AUDIO_IO_TYPESELECT>},
-    {"resample", Make<AUDIO_IO_RESAMPLE>},
-    {"resample-hq", Make<AUDIO_IO_RESAMPLE>},
-    {"resample-lq", Make<AUDIO_IO_RESAMPLE>},
-    {"reverse", Make<AUDIO_IO_REVERSE>},
+    {"typeselect", MakeProxy<AUDIO_IO_TYPESELECT>},
+    {"resample", MakeProxy<AUDIO_IO_RESAMPLE>},
+    {"resample-hq", MakeProxy<AUDIO_IO_RESAMPLE>},
+    {"resample-lq", MakeProxy<AUDIO_IO_RESAMPLE>},
+    {"reverse", MakeProxy<AUDIO_IO_REVERSE>},
 };
 
 constexpr ROW kMidiDevices[] = {
@@ -173,7 +182,7 @@ constexpr ROW kControllers[] = {
 };
 
 void Register(VMR_OBJECT_MAP& map, const char* function, std::span<const ROW> rows) {
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::SYSTEM, "vmr-static-object-maps", function);
+  Log(VMR_LOGGER::SYSTEM, function);
   for (const ROW& row : rows) {
     const std::string expression =
         row.expression ? row.expression : "^" + std::string(row.keyword) + "$";
@@ -207,6 +216,5 @@ void register_controller_objects(VMR_OBJECT_MAP& map) {
 }
 
 void register_preset_objects(VMR_PRESET_MAP&) {
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::SYSTEM, "vmr-static-object-maps",
-                                     "register_preset_objects()");
+  Log(VMR_LOGGER::SYSTEM, "register_preset_objects()");
 }

@@ -1,5 +1,6 @@
 // Runs interactive commands from standard input, one a line, and prints what each of them has left:
-// its type, a blank and the value. Options are those of a session.
+// its type, a blank and the value. Options are those of a session. The exit status is 1 when the
+// session can't be made or a file is incomplete.
 #include <clocale>
 #include <csignal>
 #include <iostream>
@@ -19,6 +20,10 @@ int main(int argc, char** argv) {
       control.command(line);
       std::cout << control.last_value_type() << " " << control.last_value_to_string() << std::endl;
     }
+    // The last chance to hear of a full disk.
+    control.clear_last_values();
+    if (control.is_connected()) control.disconnect_chainsetup();
+    if (!control.last_error().empty()) throw VMR_ERROR("ENGINE-SHELL", control.last_error());
   } catch (const VMR_ERROR& error) {
     std::cout << "ERROR: " << error.message() << std::endl;
     return 1;

@@ -153,22 +153,46 @@ TEST_F(SlowDisk, RecordingIsCompleteAfterLoopPoints) {
   EXPECT_EQ(Disk()["take"], expected);
 }
 
-TEST_F(SlowDisk, FullRingWaitsForTheDisk) {
+TEST_F(SlowDisk, AnEngineWithoutAClockWaitsForTheDisk) {
+  server.set_paced(false);
   std::thread disk([this] {
     // The engine has filled the ring and waits.
     while (server.get_client_buffer(&file)->write_space() > 0) std::this_thread::yield();
     Release();
   });
-  testing::internal::CaptureStderr();
   Write(client, 1, 40);
   disk.join();
   client.close();
   EXPECT_EQ(Disk()["take"], Ramp(40 * kBlock));
-  EXPECT_GE(client.xruns(), 1);
-  const std::string text = testing::internal::GetCapturedStderr();
-  EXPECT_THAT(text, testing::HasSubstr("(audioio-db-client) WARNING: Overrun in writing to "
-                                       "\"take\". Trying to recover.\n"));
-  EXPECT_THAT(text, testing::Not(testing::HasSubstr("Serious trouble")));
+  EXPECT_EQ(client.error(), "");
+}
+
+TEST_F(SlowDisk, WhatAStalledDiskMissesIsSilentAndReported) {
+  testing::internal::CaptureStderr();
+  // The ring takes 15 blocks and the disk may have one more; 5 or 4 find no room.
+  Write(client, 1, 20);
+  Release();
+  server.wait_for_full();
+  Write(client, 1 + 20 * kBlock, 2);
+  client.flush(true);
+  std::vector<float> expected = Ramp(22 * kBlock);
+  ASSERT_EQ(Disk()["take"].size(), expected.size());
+  const int lost = static_cast<int>(std::ranges::count(Disk()["take"], 0));
+  EXPECT_TRUE(lost == 4 * kBlock || lost == 5 * kBlock) << lost;
+  std::fill_n(expected.begin() + 20 * kBlock - lost, lost, 0.0F);
+  EXPECT_EQ(Disk()["take"], expected);
+  EXPECT_EQ(client.position_in_samples(), 22 * kBlock);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "(audioio-db-client) WARNING: Overrun in writing to \"take\". Trying to recover.\n");
+  EXPECT_THAT(client.error(), testing::StartsWith("The disk was too slow for \"take\": 0.000 s"));
+}
+
+TEST_F(SlowDisk, ATakeThatEndsInAGapHasItsLength) {
+  Write(client, 1, 30);
+  std::thread disk([this] { Release(); });
+  client.close();
+  disk.join();
+  EXPECT_EQ(Disk()["take"].size(), 30U * kBlock);
 }
 
 TEST_F(SlowDisk, FailedDiskIsReported) {
@@ -232,19 +256,24 @@ TEST_F(DoubleBuffering, BlocksReadAheadAreCutAtTheEndOfProcessing) {
   EXPECT_EQ(file.buffersize(), kBlock);
 }
 
-TEST_F(DoubleBuffering, UnderrunIsReportedAndIsNoEnd) {
-  Disk()["slow"] = Ramp(9);
+TEST_F(DoubleBuffering, WhatComesTooLateIsLeftOutSoThatTheRestIsInTime) {
+  Disk()["slow"] = Ramp(18);
   MEMORY_FILE file("slow");
   testing::internal::CaptureStderr();
   {
     AUDIO_IO_DB_CLIENT client(&server, &file);
     client.open();
     SAMPLE_BUFFER buffer(kBlock, 1);
-    client.read_buffer(&buffer);
-    EXPECT_EQ(buffer.length_in_samples(), 0);
-    EXPECT_FALSE(client.finished());
+    for (int i = 0; i < 2; ++i) {
+      client.read_buffer(&buffer);
+      EXPECT_EQ(Samples(buffer), std::vector<float>(kBlock));
+      EXPECT_FALSE(client.finished());
+    }
     Start();
-    EXPECT_EQ(ReadAll(client), Ramp(9));
+    EXPECT_EQ(ReadAll(client), Ramp(10, 9));
+    EXPECT_NE(client.error(), "");
+    client.seek_to_beginning();
+    EXPECT_EQ(ReadAll(client), Ramp(18));
   }
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "(audioio-db-client) WARNING: Underrun in reading from \"slow\". Trying to recover.\n"
@@ -275,7 +304,7 @@ TEST_F(DoubleBuffering, EngineSideAllocatesNothing) {
   input.open();
   output.open();
   Start();
-  SAMPLE_BUFFER buffer(kBlock, 1);
+  SAMPLE_BUFFER buffer(kBlock, 1), changed(2 * kBlock + 1, 3);
   const AUDIO_IO_DB_BUFFER* from = server.get_client_buffer(&in);
   const AUDIO_IO_DB_BUFFER* to = server.get_client_buffer(&out);
   const int before = allocations;
@@ -285,8 +314,12 @@ TEST_F(DoubleBuffering, EngineSideAllocatesNothing) {
     input.read_buffer(&buffer);
     output.write_buffer(&buffer);
   }
+  while (to->write_space() < 3) std::this_thread::yield();
+  output.write_buffer(&changed);  // what chains may make of a period
   EXPECT_EQ(allocations, before);
   output.close();
+  EXPECT_EQ(Disk()["out"].size(), 4000U + 2 * kBlock + 1);
+  Disk()["out"].resize(4000);
   EXPECT_EQ(Disk()["out"], Ramp(4000));
 }
 

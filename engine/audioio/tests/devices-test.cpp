@@ -225,6 +225,7 @@ TEST_P(Alsa, StopsWhenItIsToldToOrSuspended) {
                                                  : reads   ? "Overrun! Stopping operation!"
                                                            : "Underrun! Stopping operation!"));
       EXPECT_TRUE(device->finished());
+      EXPECT_THAT(device->error(), HasSubstr("Stopping operation!"));
       EXPECT_FALSE(device->is_running());
     }
   }

@@ -1,19 +1,14 @@
-// An audio server and an engine without threads: the test gives the periods and sees every call.
-// For one source file of a program, which links neither the engine nor a server.
+// An audio server without threads: the test gives the periods and sees every call. For one source
+// file of a program.
 #pragma once
 
 #include <jack/jack.h>
 
 #include <cstdlib>
-#include <deque>
-#include <functional>
 #include <map>
 #include <string>
 #include <utility>
 #include <vector>
-
-#include "audioio/audioio-jack-manager.h"
-#include "setup/vmr-engine.h"
 
 struct FAKE_SERVER {
   jack_nframes_t period = 1024, rate = 48000;
@@ -39,19 +34,6 @@ struct FAKE_SERVER {
 };
 static FAKE_SERVER server;
 
-struct FAKE_ENGINE {
-  VMR_ENGINE_DRIVER* driver = nullptr;
-  bool prepared = false, running = false, batch = false, hold = false;
-  int status = VMR_ENGINE::engine_status_stopped;
-  int64_t position = 0;
-  std::deque<std::pair<int, double>> commands;
-  std::function<void()> iteration = [] {};
-  /// What happens while the engine's thread waits for commands, one each time. After the last one
-  /// the run ends.
-  std::deque<std::function<void()>> steps;
-};
-static FAKE_ENGINE engine;
-
 extern "C" {
 jack_client_t* jack_client_new(const char* name) {
   server.calls.push_back(std::string("open ") + name);
@@ -73,6 +55,7 @@ int jack_set_buffer_size_callback(jack_client_t*, JackBufferSizeCallback callbac
   server.resized = callback;
   return 0;
 }
+int jack_set_freewheel_callback(jack_client_t*, JackFreewheelCallback, void*) { return 0; }
 void jack_on_shutdown(jack_client_t*, JackShutdownCallback callback, void*) {
   server.shut_down = callback;
 }
@@ -128,47 +111,4 @@ int jack_transport_locate(jack_client_t*, jack_nframes_t frame) {
   server.calls.push_back("locate " + std::to_string(frame));
   return 0;
 }
-}
-
-class VMR_ENGINE_IMPL {};
-VMR_ENGINE::VMR_ENGINE(VMR_CHAINSETUP*) {}
-VMR_ENGINE::~VMR_ENGINE() = default;
-void VMR_ENGINE::post_command(int command, double value) {
-  engine.commands.emplace_back(command, value);
-}
-int VMR_ENGINE::status() const { return engine.status; }
-bool VMR_ENGINE::is_running() const { return engine.running; }
-bool VMR_ENGINE::is_prepared() const { return engine.prepared; }
-bool VMR_ENGINE::batch_mode() const { return engine.batch; }
-bool VMR_ENGINE::transport_hold() const { return engine.hold; }
-bool VMR_ENGINE::has_finite_length() const { return false; }
-int64_t VMR_ENGINE::current_position_in_samples() const { return engine.position; }
-void VMR_ENGINE::init_engine_state() {}
-void VMR_ENGINE::compute_recording_offset() {}
-void VMR_ENGINE::prepare_operation() { engine.prepared = true; }
-void VMR_ENGINE::start_operation() { engine.running = true; }
-void VMR_ENGINE::stop_operation() { engine.prepared = engine.running = false; }
-void VMR_ENGINE::engine_iteration() {
-  engine.iteration();
-  engine.position += server.period;
-}
-void VMR_ENGINE::check_stop_conditions() {}
-void VMR_ENGINE::wait_for_commands() {
-  if (!engine.commands.empty()) return;
-  if (engine.steps.empty()) return post_command(engine_cmd_exit, 0);
-  engine.steps.front()();
-  engine.steps.pop_front();
-}
-void VMR_ENGINE::check_command_queue() {
-  while (!engine.commands.empty()) {
-    const auto [command, value] = engine.commands.front();
-    engine.commands.pop_front();
-    if (command == engine_cmd_prepare && !engine.prepared) prepare_operation();
-    if (command == engine_cmd_start && !engine.running) engine.driver->start();
-    if (command == engine_cmd_stop && engine.running) engine.driver->stop();
-    if (command == engine_cmd_exit) engine.driver->exit();
-    if (command == engine_cmd_set_position_samples ||
-        command == engine_cmd_set_position_samples_live)
-      engine.position = static_cast<int64_t>(value);
-  }
 }

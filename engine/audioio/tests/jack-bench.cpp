@@ -6,9 +6,11 @@
 #include <cstdio>
 #include <limits>
 
+#include "audioio/audioio-jack-manager.h"
 #include "audioio/audioio-jack.h"
+#include "audioio/tests/fake-engine.h"
 #include "audioio/tests/fake-server.h"
-#include "setup/tests/allocations.h"
+#include "base/tests/allocations.h"
 
 namespace {
 
@@ -33,6 +35,7 @@ int main() {
   server.period = kPeriod;
   AUDIO_IO_JACK_MANAGER manager;
   manager.set_parameter(2, "notransport");
+  FAKE_ENGINE engine;
   engine.driver = &manager;
   AUDIO_IO_JACK input, output;
   output.set_io_mode(AUDIO_IO::io_write);
@@ -50,14 +53,13 @@ int main() {
 
   double ours = 0;
   long allocated = 0;
-  engine.steps = {[] { engine.commands.emplace_back(VMR_ENGINE::engine_cmd_start, 0); },
+  engine.steps = {[&] { engine.post_start(); },
                   [&] {
                     const long before = allocations;
                     ours = Time([] { server.tick(); });
                     allocated = allocations - before;
                   }};
-  VMR_ENGINE fake(nullptr);
-  manager.exec(&fake, nullptr);
+  manager.exec(&engine);
 
   std::vector<std::vector<float>> ports(2 * kPorts, std::vector<float>(8192)),
       buffers(2 * kPorts, std::vector<float>(kPeriod));

@@ -1,9 +1,12 @@
 // Ports, periods and transport of the audio server's manager, one call at a time.
 #include <gmock/gmock.h>
 
+#include <limits>
 #include <thread>
 
+#include "audioio/audioio-jack-manager.h"
 #include "audioio/audioio-jack.h"
+#include "audioio/tests/fake-engine.h"
 #include "audioio/tests/fake-server.h"
 
 using testing::Each;
@@ -13,15 +16,10 @@ using testing::Key;
 
 namespace {
 
-constexpr int kStart = VMR_ENGINE::engine_cmd_start, kStop = VMR_ENGINE::engine_cmd_stop,
-              kSeek = VMR_ENGINE::engine_cmd_set_position_samples,
-              kSeekLive = VMR_ENGINE::engine_cmd_set_position_samples_live;
-
 class JackDriver : public testing::Test {
  protected:
   JackDriver() {
     server = {};
-    engine = {};
     engine.driver = &manager;
   }
 
@@ -39,12 +37,11 @@ class JackDriver : public testing::Test {
   int run(std::deque<std::function<void()>> steps) {
     server.calls.clear();
     engine.steps = std::move(steps);
-    VMR_ENGINE fake(nullptr);
-    return manager.exec(&fake, nullptr);
+    return manager.exec(&engine);
   }
-  static void post(int command, double value = 0) { engine.commands.emplace_back(command, value); }
 
   AUDIO_IO_JACK_MANAGER manager;
+  FAKE_ENGINE engine;
 };
 
 }  // namespace
@@ -110,7 +107,7 @@ TEST_F(JackDriver, PassesPeriodsThroughTheEngine) {
     buffer.set_length_in_samples(frames);
     output->write_buffer(&buffer);
   };
-  run({[] { post(kStart); },
+  run({[this] { engine.post_start(); },
        [&] {
          server.ports["in_1"].assign(8192, 0.25);
          server.ports["in_2"].assign(8192, 0.5);
@@ -124,6 +121,18 @@ TEST_F(JackDriver, PassesPeriodsThroughTheEngine) {
          frames = 0;
          server.tick();
          EXPECT_THAT(played("out_1"), Each(0));
+         frames = 1024;
+         for (const float broken :
+              {std::numeric_limits<float>::quiet_NaN(), -std::numeric_limits<float>::infinity()}) {
+           server.ports["in_1"][7] = broken;
+           server.tick();
+           EXPECT_EQ(server.ports["out_1"][7], 0);
+           EXPECT_EQ(server.ports["out_1"][8], 0.25);
+         }
+         server.ports["in_1"].assign(8192, 0.25);
+         frames = 5000;  // an effect may give more than there is time for
+         server.tick();
+         EXPECT_THAT(played("out_2"), Each(0.5));
 
          // A new period may begin before the server tells of it.
          frames = 1024;
@@ -151,148 +160,105 @@ TEST_F(JackDriver, LeadsTheTransport) {
   manager.set_parameter(2, "master");
   const auto input = add(AUDIO_IO::io_read, 1);
   input->open();
-  run({[] { post(kSeek, 5000); }, [] { post(kStart); }, [] { post(kStop); }});
+  run({[this] { engine.post_seek(5000); }, [this] { engine.post_start(); },
+       [this] { engine.post_stop(); }});
   EXPECT_THAT(server.calls,
               ElementsAre("activate", "locate 0", "locate 5000", "start", "stop", "deactivate"));
   EXPECT_EQ(server.sync, nullptr);
 }
 
-TEST_F(JackDriver, StartsAndStopsWithTheTransport) {
+TEST_F(JackDriver, FollowsTheTransport) {
   const auto input = add(AUDIO_IO::io_read, 1);
   input->open();
-  const auto commands = [](int command) {
-    return std::count_if(engine.commands.begin(), engine.commands.end(),
-                         [=](const auto& pair) { return pair.first == command; });
+  const auto pass = [](int periods) {
+    for (int n = 0; n < periods; ++n) server.tick();
   };
   run({[&] {
-         // While it stands, the engine goes to each new position once.
+         pass(3);
          server.frame = 7000;
          EXPECT_EQ(server.ask(), 0);
-         EXPECT_EQ(server.ask(), 0);
-         EXPECT_EQ(commands(kSeek), 1);
+         server.tick();
        },
        [&] {
          EXPECT_EQ(engine.position, 7000);
-         // It tells each position once, even when the engine is busy then.
-         server.frame = 8000;
-         engine.iteration = [] { std::thread([] { server.ask(); }).join(); };
-         engine.running = true;
-         server.state = JackTransportRolling;
-         engine.position = 8000;
-         server.tick();
-         engine.running = false;
-         server.state = JackTransportStopped;
-         EXPECT_EQ(commands(kSeek), 0);
-         server.tick();
-         EXPECT_EQ(commands(kSeek), 1);
-         server.frame = 9000;
-         server.ask();
-         EXPECT_EQ(commands(kSeek), 2);
-         engine.iteration = [] {};
-       },
-       [&] {
+         EXPECT_FALSE(engine.running);
          server.state = JackTransportStarting;
          EXPECT_EQ(server.ask(), 0);
-         EXPECT_EQ(commands(kStart), 1);
+         server.tick();
        },
        [&] {
          EXPECT_EQ(server.ask(), 1);
          server.state = JackTransportRolling;
          server.tick();
-         EXPECT_EQ(engine.position, 9000 + 1024);
-         server.state = JackTransportStopped;
-         for (int n = 0; n < 3; ++n) server.tick();
-         EXPECT_EQ(commands(kStop), 0);
+         EXPECT_EQ(engine.position, 7000 + 1024);
+         server.frame += 2 * 1024;  // a period was missed
          server.tick();
-         EXPECT_EQ(commands(kStop), 1);
+       },
+       [&] {
+         EXPECT_EQ(engine.position, server.frame + 5 * 1024);
+         server.frame += 5 * 1024;
+         server.tick();
+         EXPECT_EQ(engine.position, server.frame + 1024);
+         server.state = JackTransportStopped;
+         pass(4);
        },
        [&] {
          EXPECT_FALSE(engine.running);
          // The transport knows all this already, but not what the user does.
          EXPECT_THAT(server.calls, ElementsAre("activate", "locate 0"));
-         post(kStart);
+         engine.post_start();
+       },
+       [&] { EXPECT_EQ(server.calls.back(), "start"); }});
+}
+
+TEST_F(JackDriver, AnEngineThatIsHeldBeforeItStartsLeavesTheTransportAlone) {
+  const auto input = add(AUDIO_IO::io_read, 1);
+  input->open();
+  run({[this] {
+         server.state = JackTransportRolling;
+         engine.post([this] { engine.hold = true; });
+         engine.post_stop();
+       },
+       [this] {
+         server.tick();
+         EXPECT_FALSE(engine.is_woken);
+         EXPECT_THAT(server.calls, ElementsAre("activate", "locate 0"));
+         engine.hold = false;
+         for (int n = 0; n < 4; ++n) server.tick();
+       },
+       [this] { EXPECT_TRUE(engine.running); }});
+}
+
+TEST_F(JackDriver, ARecordingThatMissesItsEndStillGetsItsLength) {
+  const auto input = add(AUDIO_IO::io_read, 1);
+  input->open();
+  engine.length = 10000;
+  SAMPLE_BUFFER buffer(1024, 1);
+  run({[this] { engine.post_start(); },
+       [&] {
+         server.state = JackTransportRolling;
+         server.ports["in_1"].assign(8192, 1);
+         server.tick();
+         server.frame = 50000;
+         engine.iteration = [&] {
+           EXPECT_EQ(engine.position, 10000 - 1024);
+           input->read_buffer(&buffer);
+         };
+         server.tick();
        },
        [&] {
-         EXPECT_EQ(server.calls.back(), "start");
-         engine.hold = true;
-         for (int n = 0; n < 10; ++n) server.tick();
-         EXPECT_EQ(commands(kStop), 0);
+         EXPECT_EQ(engine.position, 10000);
+         EXPECT_EQ(buffer.buffer[0][0], 0);  // not what was heard long ago
        }});
-}
-
-TEST_F(JackDriver, AUsersSeekTakesTheTransportAlong) {
-  const auto input = add(AUDIO_IO::io_read, 1);
-  input->open();
-  run({[] { post(kStart); },
-       [] {
-         server.state = JackTransportRolling;
-         server.tick();
-         post(kSeek, 96000);
-       },
-       [] {
-         EXPECT_EQ(server.calls.back(), "locate 96000");
-         server.tick();  // still at the old place
-         EXPECT_THAT(engine.commands, IsEmpty());
-         server.frame = 96000;
-         server.state = JackTransportStarting;
-         EXPECT_EQ(server.ask(), 1);
-         server.state = JackTransportRolling;
-         server.tick();
-         EXPECT_EQ(engine.position, 96000 + 1024);
-       }});
-}
-
-TEST_F(JackDriver, ATransportThatIsToldAPositionDoesNotRoll) {
-  const auto input = add(AUDIO_IO::io_read, 1);
-  input->open();
-  run({[] {
-    engine.prepared = true;
-    server.state = JackTransportSynching;
-    server.tick();
-    EXPECT_FALSE(engine.running);
-    EXPECT_THAT(engine.commands, IsEmpty());
-    post(VMR_ENGINE::engine_cmd_exit);
-  }});
-}
-
-TEST_F(JackDriver, SendsARunningEngineAheadOfTheTransport) {
-  manager.set_parameter(2, "recv");
-  const auto input = add(AUDIO_IO::io_read, 1);
-  input->open();
-  std::vector<int64_t> ahead;
-  std::deque<std::function<void()>> steps = {[] { post(kStart); }};
-  for (int n = 0; n < 6; ++n)
-    steps.push_back([&] {
-      server.state = JackTransportRolling;
-      server.frame += 1'000'000;  // each time past what the engine was sent to
-      server.tick();
-      ASSERT_EQ(engine.commands.size(), 1u);
-      EXPECT_EQ(engine.commands[0].first, kSeekLive);
-      ahead.push_back((static_cast<int64_t>(engine.commands[0].second) - server.frame) / 1024);
-    });
-  steps.push_back([] {
-    for (int n = 0; n < 64; ++n) {
-      const int64_t target = engine.position;
-      server.tick();
-      EXPECT_EQ(engine.position, target) << "played before the transport was there";
-      server.frame += 1024;
-    }
-    EXPECT_THAT(engine.commands, IsEmpty());
-    server.tick();
-    EXPECT_EQ(engine.position, server.frame + 1024);
-    post(VMR_ENGINE::engine_cmd_exit);
-  });
-  run(std::move(steps));
-  EXPECT_THAT(ahead, ElementsAre(5, 10, 20, 40, 80, 64));
 }
 
 TEST_F(JackDriver, EndsWhenTheServerChangesOrGoes) {
   const auto input = add(AUDIO_IO::io_read, 1);
   input->open();
-  EXPECT_EQ(run({[] { post(kStart); },
-                 [] {
+  EXPECT_EQ(run({[this] { engine.post_start(); },
+                 [this] {
                    server.resized(1024, server.manager);
-                   EXPECT_THAT(engine.commands, IsEmpty());
+                   EXPECT_FALSE(engine.is_woken);
                    server.resized(512, server.manager);
                  }}),
             -1);

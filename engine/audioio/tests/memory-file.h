@@ -39,6 +39,7 @@ class MEMORY_FILE : public AUDIO_OBJECT<MEMORY_FILE, AUDIO_IO_BUFFERED> {
   std::string name() const override { return "Memory file"; }
   bool locked_audio_format() const override { return header_rate > 0; }
   bool finished() const override { return finished_; }
+  std::string file_name() const override { return label(); }
 
   void open() override {
     if (header_rate > 0) set_samples_per_second(header_rate);

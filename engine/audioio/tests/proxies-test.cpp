@@ -8,10 +8,11 @@
 #include "audioio/audioio-typeselect.h"
 #include "audioio/tests/memory-file.h"
 #include "base/hxu_utils.h"
-#include "setup/vmr-object-factory.h"
+
+namespace {
 
 /// Knows memory files: "NAME.mem", and "NAME.header" that tells its rate itself.
-std::unique_ptr<AUDIO_IO> VMR_OBJECT_FACTORY::create_audio_object(const std::string& arg) {
+std::unique_ptr<AUDIO_IO> CreateObject(const std::string& arg) {
   const std::string name = hxu_get_argument(1, arg);
   if (!name.ends_with(".mem") && !name.ends_with(".header")) return nullptr;
   auto file = std::make_unique<MEMORY_FILE>(name);
@@ -19,15 +20,13 @@ std::unique_ptr<AUDIO_IO> VMR_OBJECT_FACTORY::create_audio_object(const std::str
   return file;
 }
 
-namespace {
-
 using testing::ElementsAre;
 
 /// Sets parameters and format as the chain setup does.
 template <typename Proxy>
 std::unique_ptr<Proxy> Make(const std::vector<std::string>& parameters,
                             int mode = AUDIO_IO::io_read, int rate = 44100, int buffersize = 4) {
-  auto proxy = std::make_unique<Proxy>();
+  auto proxy = std::make_unique<Proxy>(CreateObject);
   for (size_t i = 0; i < parameters.size(); ++i)
     proxy->set_parameter(static_cast<int>(i) + 1, parameters[i]);
   proxy->set_io_mode(mode);
@@ -93,6 +92,7 @@ TEST(Typeselect, OpensTheNamedTypeAndFollowsIt) {
   Disk()["take.dat"] = Ramp(10);
   const auto proxy = Make<AUDIO_IO_TYPESELECT>({"typeselect", ".mem", "take.dat"});
   EXPECT_EQ(proxy->get_parameter(3), "take.dat");
+  EXPECT_EQ(proxy->file_name(), "take.dat");
   proxy->seek_position_in_samples(2);
   proxy->open();
   EXPECT_EQ(proxy->label(), "take.dat");

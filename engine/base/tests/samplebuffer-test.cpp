@@ -182,6 +182,15 @@ TEST(SampleConversion, ExtremesAndSilence) {
   EXPECT_EQ(Encode(Mono({0.5}), Format::sfmt_u8), Bytes{191});
 }
 
+TEST(SampleConversion, WhatNoFilterWouldForgetComesInAsSilence) {
+  constexpr float kInfinity = std::numeric_limits<float>::infinity();
+  const std::vector<float> stored = {kNan, -kNan, kInfinity, -kInfinity, -1e20, 1e19, -1.5};
+  SAMPLE_BUFFER samples;
+  samples.copy_from_interleaved_bytes(reinterpret_cast<const unsigned char*>(stored.data()), 7,
+                                      Format::sfmt_f32_le, 1);
+  EXPECT_THAT(Samples(samples, 0), ElementsAre(0, 0, 0, 0, 0, 1e19f, -1.5));
+}
+
 TEST(SampleConversion, EveryCodeSurvivesACopy) {
   for (int format : {Format::sfmt_u8, Format::sfmt_s16_le, Format::sfmt_s16_be, Format::sfmt_s24_le,
                      Format::sfmt_s24_be}) {

@@ -1,4 +1,8 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <functional>
 
 #include "base/vmr-fileio-mmap.h"
 #include "base/vmr-fileio-stream.h"
@@ -89,13 +93,25 @@ TEST(FileIoStream, GoesBeyondTwoGigabytes) {
   EXPECT_EQ(Read(file, 5), "x");
 }
 
-TEST(FileIoStream, AFullDiskIsAnErrorEvenAfterClosing) {
-  VMR_FILE_IO_STREAM file;
-  file.open_path("/dev/full", "wb");
-  file.write_bytes("x", 1);
-  EXPECT_EQ(file.last_transfer_size(), 1);
-  file.close();
-  EXPECT_TRUE(file.has_error());
+TEST(FileIoStream, AFullDiskIsAnErrorWhateverFindsIt) {
+  const std::function<void(VMR_FILE_IO&)> finders[] = {
+      [](VMR_FILE_IO& file) { file.write_bytes(std::string(100'000, 'x').data(), 100'000); },
+      [](VMR_FILE_IO& file) { file.flush(); },
+      [](VMR_FILE_IO& file) { file.seek_to(0); },
+      [](VMR_FILE_IO& file) { file.length(); },
+      [](VMR_FILE_IO& file) { file.close(); },
+  };
+  for (const auto& find : finders) {
+    VMR_FILE_IO_STREAM file;
+    file.open_path("/dev/full", "wb");
+    file.write_bytes("x", 1);
+    EXPECT_FALSE(file.has_error());
+    find(file);
+    EXPECT_TRUE(file.has_error());
+    EXPECT_FALSE(file.is_ready());
+    file.close();
+    EXPECT_EQ(file.error_text(), "No space left on device");
+  }
 }
 
 TEST(FileIoStream, StandardStreamsStayOpenAndStill) {
@@ -125,4 +141,21 @@ TEST(FileIoMmap, NeverExtendsAFile) {
 
   file.open_path(directory.write("empty", ""), "rb");
   EXPECT_EQ(file.mode(), "");
+}
+
+TEST(FileIoMmap, EndsWhereAnotherProgramCutsTheFile) {
+  house::ScratchFolder directory;
+  const int page = getpagesize();
+  const std::string path = directory.write("f", std::string(10 * page, 'x'));
+  VMR_FILE_IO_MMAP file;
+  file.open_path(path, "rb");
+  std::filesystem::resize_file(path, 2 * page);
+  file.seek_to(page);
+  EXPECT_EQ(Read(file, 3 * page), std::string(page, 'x'));
+  EXPECT_FALSE(file.is_ready());
+  EXPECT_FALSE(file.has_error());
+  file.seek_to(5 * page);
+  EXPECT_EQ(Read(file, 1), "");
+  file.seek_to(0);
+  EXPECT_EQ(Read(file, 1), "x");
 }

@@ -4,6 +4,9 @@
 
 #include <thread>
 
+#include "base/dbc.h"
+#include "base/tests/allocations.h"
+
 using testing::ElementsAre;
 using testing::internal::CaptureStderr;
 using testing::internal::CaptureStdout;
@@ -85,4 +88,43 @@ TEST_F(Logger, AnotherLoggerTakesOverTheLevelsWhileOthersLog) {
   other.join();
   EXPECT_EQ(GetCapturedStdout(), "2 3\r\nnew\r\n\r\n");
   EXPECT_EQ(GetCapturedStderr(), "old\n");
+}
+
+TEST_F(Logger, AllocatesNothingForALevelThatIsOff) {
+  constexpr MODULE_LOG Log("vmr-chain", "(chain) ");
+  const std::string name = "the name of a chain that is longer than most";
+  const auto log = [&] { Log(VMR_LOGGER::OBJECTS, name, " has ", 12, " operators, gain ", 0.5); };
+  for (int n = 0; n < 5; ++n) log();
+  const long before = allocations;
+  log();
+  EXPECT_EQ(allocations, before);
+  EXPECT_EQ(VMR_LOGGER::instance().log_history().back(),
+            "[OBJECTS] (vmr-chain) (chain) " + name + " has 12 operators, gain 0.500");
+}
+
+TEST_F(Logger, PeriodsLeaveTheirMessagesToOtherThreads) {
+  constexpr MODULE_LOG Log("audiofx_amplitude");
+  VMR_LOGGER::instance().set_level_mask(VMR_LOGGER::INFO);
+  const std::string long_text(500, 'x');
+  CaptureStderr();
+  {
+    const PERIOD_SCOPE period;
+    const long before = allocations;
+    for (int n = 0; n < 1000; ++n) {
+      Log(VMR_LOGGER::INFO, "Signal is clipping! ", 11, " consecutive clipped samples.");
+      Log(VMR_LOGGER::OBJECTS, "off");
+    }
+    Log(VMR_LOGGER::INFO, long_text);
+    dbc_warn("DBC_REQUIRE", "to_channel > 0", "audiofx_mixing", 15);
+    EXPECT_EQ(allocations, before);
+  }
+  EXPECT_EQ(GetCapturedStderr(), "");
+
+  CaptureStderr();
+  Log(VMR_LOGGER::INFO, "stopped");
+  EXPECT_EQ(GetCapturedStderr(),
+            "Signal is clipping! 11 consecutive clipped samples. (1000 times)\n" +
+                long_text.substr(0, 223) + "\n" +
+                "Warning: DBC_REQUIRE failed - \"to_channel > 0\", audiofx_mixing, 15.\n"
+                "stopped\n");
 }

@@ -3,8 +3,8 @@
 #include <pthread.h>
 
 #include "audioio/audioio.h"
+#include "audioio/vmr-engine-driver.h"
 #include "control/tests/control-fixture.h"
-#include "setup/vmr-engine-driver.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -17,7 +17,7 @@ class ControlBaseTest : public CONTROL_TEST {};
 class BAD_DRIVER : public VMR_ENGINE_DRIVER {
  public:
   explicit BAD_DRIVER(bool is_lost) : is_lost_(is_lost) {}
-  int exec(VMR_ENGINE* engine, VMR_CHAINSETUP*) override {
+  int exec(VMR_DRIVEN_ENGINE* engine) override {
     engine_ = engine;
     if (is_lost_) return -1;
     while (!exit_) {
@@ -39,7 +39,7 @@ class BAD_DRIVER : public VMR_ENGINE_DRIVER {
  private:
   const bool is_lost_;
   bool exit_ = false;
-  VMR_ENGINE* engine_ = nullptr;
+  VMR_DRIVEN_ENGINE* engine_ = nullptr;
 };
 
 }  // namespace

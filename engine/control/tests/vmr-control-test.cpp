@@ -70,12 +70,17 @@ TEST_F(ControlTest, SaysWhatIsMissing) {
           {"start", "e  Selected chainsetup cannot be connected. Can't perform requested action. "},
           {"ao-remove", missing + "no audio output selected."},
           {"cop-list", missing + "no chain selected."},
+          {"cs-set-length -5", missing + "the length is negative."},
+          {"cs-set-length-samples -5", missing + "the length is negative."},
           {"c-rename x", "e When renaming chains, only one chain canbe selected."},
           {"-ea:100", "e When adding chain operators, only one chain can be selected."},
           {"-kos:1,0,100,1,0", "e When adding controllers, only one chain can be selected."},
           {"c-add x,y", "- "},
           {"cop-add -ea:100", missing + "only one chain can be selected."},
           {"c-select x", "- "},
+          {"c-rename y", missing + "chain name \"y\" is taken."},
+          {"c-rename all", missing + "chain name \"all\" is taken."},
+          {"c-rename x", "- "},
           {"cop-remove", missing + "no chain operator selected."},
           {"ctrlp-list", missing + "no controller selected."},
           {"cop-add -nonsense", "e Interpreting option \"-nonsense\" failed."},
@@ -143,6 +148,10 @@ TEST_F(ControlTest, ChangesAConnectedChainsetupAndGoesOn) {
   wait_for_status("running");
   set_up({"t", "s"});
   wait_for_status("stopped");
+  set_up({"t"});
+  wait_for_status("running");
+  set_up({"s", "t", "cop-add -ea:100"});  // the last one waits for the others
+  wait_for_status("running");
 
   set_up({"t"});
   EXPECT_EQ(run("c-add b"), "e Can't reconnect chainsetup.");
@@ -153,6 +162,26 @@ TEST_F(ControlTest, ChangesAConnectedChainsetupAndGoesOn) {
   EXPECT_EQ(run("cs-select nonsense"), "e Chainsetup \"nonsense\" doesn't exist!");
   set_up({"cs-toggle-loop"});
   EXPECT_EQ(run("cs-selected"), "s live");
+}
+
+/// One that begins anew whenever it is opened.
+TEST_F(ControlTest, ChangesLeaveARecordingWhole) {
+  set_up(
+      {"cs-add live", "cs-set-param -x", "c-add a", "ai-add rtnull", "ao-add take.raw", "start"});
+  while (control.position_in_samples() < 4000) std::this_thread::yield();
+  const std::vector<std::string> changes = {"cs-set-length 60", "ai-add null", "cs-connect",
+                                            "cs-edit"};
+  const auto expect_refusals = [&] {
+    for (const std::string& change : changes)
+      EXPECT_THAT(run(change), HasSubstr("it would erase the recording in \"take.raw\"")) << change;
+  };
+  expect_refusals();
+  EXPECT_EQ(run("engine-status"), "s running");
+  set_up({"stop"});
+  wait_for_status("stopped");
+  expect_refusals();
+  set_up({"cs-disconnect", "cs-set-length 60"});
+  EXPECT_GE(directory.read("take.raw").size(), 4 * 4000);
 }
 
 TEST_F(ControlTest, ProcessesAFile) {

@@ -6,17 +6,10 @@
 #include "formats/audioio-cdr.h"
 #include "formats/audioio-mp3.h"
 #include "formats/audioio-raw.h"
-#include "formats/audioio-vwf.h"
 #include "formats/audioio-wave.h"
 #include "formats/tests/sound-files.h"
-#include "setup/vmr-object-factory.h"
+#include "formats/tests/wave-wrapper.h"
 #include "support/scratch_folder.h"
-
-std::unique_ptr<AUDIO_IO> VMR_OBJECT_FACTORY::create_audio_object(const std::string& arg) {
-  if (arg.ends_with(".wav")) return std::make_unique<WAVEFILE>(arg);
-  if (arg.ends_with(".vwf")) return std::make_unique<VWFFILE>(arg);
-  return nullptr;
-}
 
 namespace {
 
@@ -132,7 +125,7 @@ TEST_F(BrokenFiles, WaveWrapper) {
       "looping = true\noffset = 0.01\nlength = 0.02\nstart-position = 0.01\nsource = ";
   Repeat(settings, [&](const std::string& damaged) {
     const std::string content = damaged + "\nsource = " + directory_.path("a.wav") + "\n";
-    return Use(*Make<VWFFILE>(directory_.write("b.vwf", content), kRead));
+    return Use(*Make<WRAPPER>(directory_.write("b.vwf", content), kRead));
   });
 }
 

@@ -125,7 +125,8 @@ TEST_F(Coders, ClosingWaitsForTheWholeFile) {
     (*object)->write_buffer(&empty);
     (*object)->seek_position_in_samples(5);  // changes nothing
     EXPECT_EQ((*object)->position_in_samples(), 30000);
-    Write(**object, Ramp(2, 10));
+    (*object)->seek_position_in_samples(30005);  // 5 silent samples
+    Write(**object, Ramp(2, 5));
     EXPECT_FALSE((*object)->finished());
   }
   first->close();
@@ -136,14 +137,15 @@ TEST_F(Coders, ClosingWaitsForTheWholeFile) {
 }
 
 TEST_F(Coders, AnEncoderThatFailsIsReportedAndNotStartedAgain) {
-  OGG_VORBIS_INTERFACE::set_ogg_output_cmd(Script("bad", "echo x >> $D/starts; exit 3"));
+  OGG_VORBIS_INTERFACE::set_ogg_output_cmd(
+      Script("bad", "echo x >> $D/starts; echo 'Hi\nNo room.' >&2; exit 3"));
   const auto ogg = Make<OGG_VORBIS_INTERFACE>(directory_.path("a.ogg"), kWrite);
   ogg->open();
   while (!ogg->finished()) Write(*ogg, Ramp(2, 1024));
   Write(*ogg, Ramp(2, 1024));
   ogg->close();
-  EXPECT_THAT(Log(), HasSubstr("has failed"));
-  EXPECT_THAT(Log(), HasSubstr("exit status 3"));
+  EXPECT_EQ(ogg->error(), "Unable to write all of \"" + directory_.path("a.ogg") +
+                              "\": its program has failed (exit status 3): No room.");
   EXPECT_EQ(directory_.read("starts"), "x\n");
 
   AAC_FORKED_INTERFACE::set_aac_output_cmd("/no/such/program %f");
@@ -154,16 +156,46 @@ TEST_F(Coders, AnEncoderThatFailsIsReportedAndNotStartedAgain) {
   aac->close();
   EXPECT_THAT(Log(), HasSubstr("(audioio-aac) Can't start process \"/no/such/program %f\". FAAC "
                                "v1.24 or newer is required. Please check"));
+  EXPECT_THAT(aac->error(), HasSubstr("\"/no/such/program\" doesn't start: No such file"));
+}
+
+/// The pipe takes a short one whole, whatever becomes of the encoder.
+TEST_F(Coders, AShortTakeIsASuccessOnlyWhenItsEncoderHasEndedWell) {
+  for (const bool fails : {true, false}) {
+    FLAC_FORKED_INTERFACE::set_flac_output_cmd(
+        Script("encoder", std::string("cat > $1; exit ") + (fails ? "1" : "0")) + " %f");
+    const auto flac = Make<FLAC_FORKED_INTERFACE>(directory_.path("a.flac"), kWrite);
+    flac->open();
+    Write(*flac, Ramp(2, 12));
+    flac->flush(false);
+    Write(*flac, Ramp(2, 1));
+    EXPECT_EQ(flac->error(), "");
+    flac->flush(true);
+    EXPECT_EQ(flac->error() != "", fails);
+    Write(*flac, Ramp(2, 1));  // a new encoder would replace the take
+    EXPECT_TRUE(flac->finished());
+    EXPECT_NE(flac->error(), "");
+    flac->close();
+    EXPECT_EQ(directory_.read("a.flac").size(), 52U);
+  }
+  EXPECT_EQ(OpenError(*Make<FLAC_FORKED_INTERFACE>("/no/such/a.flac", kWrite)),
+            "AUDIOIO-FLAC: Can't open file /no/such/a.flac for writing.");
 }
 
 TEST_F(Coders, ADecoderThatDoesNotStartEndsTheStream) {
   const std::string name = directory_.write("a.flac", "");
-  for (const char* command : {"/no/such/program", "", "false"}) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"/no/such/program", "\"/no/such/program\" doesn't start: No such file or directory."},
+      {"", "no program is set for it."},
+      {"false", "its program has failed (exit status 1)."},
+      {"true", "there is no sound in it."}};
+  for (const auto& [command, reason] : cases) {
     FLAC_FORKED_INTERFACE::set_flac_input_cmd(command);
     const auto flac = Make<FLAC_FORKED_INTERFACE>(name, kRead);
     flac->open();
     EXPECT_EQ(Read(*flac)[0].size(), 0U);
     flac->close();
+    EXPECT_EQ(flac->error(), "Unable to read all of \"" + name + "\": " + reason);
     EXPECT_THAT(Log(), HasSubstr("(audioio-flac) Can't start process \"" + std::string(command) +
                                  "\". Please check your ~/.volmira/volmirarc."));
   }
@@ -365,7 +397,7 @@ TEST_F(InstalledCoders, AFullDiskIsReportedAndWhatIsThereIsKept) {
     Write(*object, Sine(2, 20 * 44100, 441));
     object->close();
     setrlimit(RLIMIT_FSIZE, &old);
-    EXPECT_THAT(Log(), HasSubstr(object->label() + "\" may be incomplete"));
+    EXPECT_THAT(object->error(), HasSubstr("Unable to write all of \"" + object->label()));
   };
   record(Make<MP3FILE>(directory_.path("a.mp3"), kWrite));
   record(Make<AAC_FORKED_INTERFACE>(directory_.path("a.m4a"), kWrite));
@@ -373,6 +405,21 @@ TEST_F(InstalledCoders, AFullDiskIsReportedAndWhatIsThereIsKept) {
   const auto flac = Make<FLAC_FORKED_INTERFACE>(directory_.path("a.flac"), kRead);
   flac->open();
   EXPECT_GT(LoudLength(Read(*flac)[0]), 5 * 44100);
+}
+
+TEST_F(InstalledCoders, ADamagedFileIsAnError) {
+  const auto test = [&](auto object, const std::string& name, const std::string& header) {
+    object->set_parameter(1, directory_.write(name, header + std::string(20000, 'x')));
+    object->open();
+    EXPECT_EQ(Read(*object)[0].size(), 0U);
+    EXPECT_THAT(object->error(), HasSubstr("Unable to read all of")) << name;
+  };
+  test(Make<MP3FILE>("", kRead), "a.mp3", kFrame.substr(0, 4));
+  test(Make<OGG_VORBIS_INTERFACE>("", kRead), "a.ogg", "OggS");
+  test(Make<FLAC_FORKED_INTERFACE>("", kRead), "a.flac", "fLaC");
+  test(Make<AAC_FORKED_INTERFACE>("", kRead), "a.aac", "");
+  test(Make<MIKMOD_INTERFACE>("", kRead), "a.mod", "");
+  test(Make<TIMIDITY_INTERFACE>("", kRead), "a.mid", "MThd");
 }
 
 TEST_F(InstalledCoders, MidiFilesAreHeard) {

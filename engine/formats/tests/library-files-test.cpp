@@ -2,8 +2,8 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <cstring>
 
-#include "base/vmr-logger.h"
 #include "formats/audioio-af.h"
 #include "formats/audioio-sndfile.h"
 #include "formats/tests/sound-files.h"
@@ -17,8 +17,6 @@ using testing::StartsWith;
 
 constexpr int kRead = AUDIO_IO::io_read, kWrite = AUDIO_IO::io_write,
               kUpdate = AUDIO_IO::io_readwrite;
-/// Libraries and the engine scale samples a little differently.
-constexpr double kOneStep = 1.01 / 32767;
 
 class LibraryFiles : public testing::Test {
  protected:
@@ -84,8 +82,8 @@ TEST_F(LibraryFiles, LibsndfileWritesTheKindThatTheNameTells) {
     const SOUND sound = Ramp(c.name[0] == 'm' ? 1 : 2, 2000);
     for (const int mode : {kWrite, kUpdate}) {
       path_ = directory_.path(std::to_string(mode) + c.name);
-      EXPECT_TRUE(IsSame(ThereAndBack<SNDFILE_INTERFACE>("sndfile", sound, mode, c.sample_format),
-                         sound, kOneStep))
+      EXPECT_TRUE(
+          IsSame(ThereAndBack<SNDFILE_INTERFACE>("sndfile", sound, mode, c.sample_format), sound))
           << c.name;
       EXPECT_TRUE(c.kind == 0 || Kind() == c.kind) << c.name;
     }
@@ -121,9 +119,8 @@ TEST_F(LibraryFiles, LibaudiofileWritesTheKindThatTheNameTells) {
   const SOUND sound = Ramp(2, 2000);
   for (const CASE& c : cases) {
     path_ = directory_.path(c.name);
-    EXPECT_TRUE(
-        IsSame(ThereAndBack<AUDIOFILE_INTERFACE>("audiofile", sound, kWrite, c.sample_format),
-               sound, kOneStep))
+    EXPECT_TRUE(IsSame(
+        ThereAndBack<AUDIOFILE_INTERFACE>("audiofile", sound, kWrite, c.sample_format), sound))
         << c.name;
     EXPECT_EQ(Kind(), c.kind) << c.name;
   }
@@ -135,6 +132,67 @@ TEST_F(LibraryFiles, LibaudiofileWritesTheKindThatTheNameTells) {
     const auto reader = Make<AUDIOFILE_INTERFACE>(path_, kRead);
     reader->open();
     EXPECT_NEAR(Frequency(Read(*reader)[0], 22050), 441, 5) << format;
+  }
+}
+
+/// The same codes in the file as in memory, in each direction.
+template <typename Object>
+void TestCodes(const std::string& name, int sample_format, int kind) {
+  const VMR_AUDIO_FORMAT format(1, 44100, sample_format, true);
+  const int bytes = format.bytes_per_sample(), shift = 32 - 8 * bytes;
+  constexpr int kCount = 1 << 16;
+  std::string codes;
+  for (int64_t i = 0; i < kCount; ++i) {
+    const auto code = static_cast<uint32_t>(i << (8 * bytes) >> 16);
+    codes.append(reinterpret_cast<const char*>(&code), bytes);
+  }
+  SAMPLE_BUFFER buffer;
+  buffer.copy_from_interleaved_bytes(reinterpret_cast<unsigned char*>(codes.data()), kCount,
+                                     sample_format, 1);
+  const auto writer = Make<Object>(name, kWrite, format);
+  writer->open();
+  writer->write_buffer(&buffer);
+  writer->close();
+  EXPECT_EQ(writer->format_string(), format.format_string());
+
+  SF_INFO info = {};
+  SNDFILE* file = sf_open(name.c_str(), SFM_READ, &info);
+  EXPECT_EQ(info.format & SF_FORMAT_SUBMASK, kind);
+  std::vector<int> read(kCount);
+  EXPECT_EQ(sf_read_int(file, read.data(), kCount), kCount);
+  sf_close(file);
+  for (int i = 0; i < kCount; ++i) {
+    uint32_t code = 0;
+    std::memcpy(&code, &codes[i * bytes], bytes);
+    if (bytes == 1) code ^= 0x80;
+    ASSERT_EQ(static_cast<uint32_t>(read[i]), code << shift) << name << " " << i;
+  }
+
+  const auto reader = Make<Object>(name, kRead, format, kCount);
+  reader->open();
+  EXPECT_EQ(reader->format_string(), format.format_string());
+  reader->read_buffer(&buffer);
+  std::string copy(codes.size(), 0);
+  buffer.copy_to_interleaved_bytes(reinterpret_cast<unsigned char*>(copy.data()), sample_format, 1);
+  EXPECT_TRUE(copy == codes) << name;
+}
+
+TEST_F(LibraryFiles, CopiesHaveTheSameCodes) {
+  const std::pair<int, int> cases[] = {{FORMAT::sfmt_u8, SF_FORMAT_PCM_S8},
+                                       {FORMAT::sfmt_s16_le, SF_FORMAT_PCM_16},
+                                       {FORMAT::sfmt_s24_le, SF_FORMAT_PCM_24}};
+  for (const auto& [sample_format, kind] : cases) {
+    TestCodes<SNDFILE_INTERFACE>(directory_.path("a.aiff"), sample_format, kind);
+    TestCodes<SNDFILE_INTERFACE>(directory_.path("a.au"), sample_format, kind);
+    if (kind != SF_FORMAT_PCM_S8)  // it refuses unsigned bytes
+      TestCodes<AUDIOFILE_INTERFACE>(directory_.path("b.aiff"), sample_format, kind);
+  }
+  // Peaks that are too high don't turn over.
+  for (const char* name : {"c.aiff", "c.au", "c.w64"}) {
+    path_ = directory_.path(name);
+    const SOUND sound = ThereAndBack<SNDFILE_INTERFACE>(
+        "sndfile", {{2, -2, 1, -1, 0.5, 0, 0, 0, 0, 0, 0}}, kWrite, FORMAT::sfmt_s32_le);
+    EXPECT_TRUE(IsSame(sound, {{1, -1, 1, -1, 0.5, 0, 0, 0, 0, 0, 0}})) << name;
   }
 }
 
@@ -167,9 +225,11 @@ TEST_F(LibraryFiles, AFullDiskIsAnError) {
     object->open();
     for (int i = 0; i < 200 && !object->finished(); ++i) Write(*object, Ramp(2, 1024));
     EXPECT_TRUE(object->finished());
-    EXPECT_THAT(VMR_LOGGER::instance().log_history(),
-                testing::Contains(HasSubstr("Unable to write")));
     object->close();
+    EXPECT_THAT(object->error(),
+                StartsWith("Unable to write all of \"" + object->label() + "\": "));
+    EXPECT_THAT(object->error(), HasSubstr("File too large"));
+    EXPECT_NEAR(std::stoi(Output("soxi -s " + object->label())), 50'000, 300);
   }
   setrlimit(RLIMIT_FSIZE, &old);
 }

@@ -38,6 +38,13 @@ std::string Format(int tag, int channels, int bits, int align = 0, int rate = 44
                            Bytes<uint16_t>(align) + Bytes<uint16_t>(bits));
 }
 
+/// Mono with 16 bits.
+std::string Extensible(int tag, const std::string& standard =
+                                    std::string("\0\0\0\0\x10\0\x80\0\0\xAA\0\x38\x9B\x71", 14)) {
+  return Chunk("fmt ", Format(0xFFFE, 1, 16).substr(8) + Bytes<uint16_t>(22) + Bytes<uint16_t>(16) +
+                           Bytes(4) + Bytes<uint16_t>(tag) + standard);
+}
+
 std::string Wave(const std::string& chunks) { return Chunk("RIFF", "WAVE" + chunks); }
 
 class PlainFiles : public testing::Test {
@@ -99,6 +106,7 @@ TEST_F(PlainFiles, WavesOfOtherProgramsAreReadAsTheyMeanThem) {
       Wave(format + data + tags),                  // not heard as noise
       Wave(Chunk("odd ", "123") + format + data),  // without its padding
       Wave(Chunk("odd ", "123") + std::string(1, '\0') + format + data),
+      Wave(Extensible(1) + data),
       "RIFF" + Bytes(0) + "WAVE" + format + "data" + Bytes(0) + samples,  // never completed
       "RIFF" + Bytes(-1) + "WAVE" + format + "data" + Bytes(-1) + samples,
   };
@@ -134,6 +142,8 @@ TEST_F(PlainFiles, ABadWaveIsRefusedWithItsReason) {
       {Wave(data), "no riff fmt-block found"},
       {Wave(data + "fmt " + Bytes(16) + "1234"), "no riff fmt-block found"},
       {Wave(Format(0xFFFE, 2, 16) + data), "Only WAVE_FORMAT_PCM and WAVE_FORMAT_IEEE_FLOAT"},
+      {Wave(Extensible(6) + data), "Only WAVE_FORMAT_PCM and WAVE_FORMAT_IEEE_FLOAT"},
+      {Wave(Extensible(1, "another") + data), "Only WAVE_FORMAT_PCM and WAVE_FORMAT_IEEE_FLOAT"},
       {Wave(Format(1, 2, 24, 5) + data), "Invalid 24bit sample format combination."},
       {Wave(Format(1, 2, 12) + data), "Sample format not supported."},
       {Wave(Format(1, 0, 16) + data), "Invalid number of channels"},
@@ -269,31 +279,29 @@ TEST_F(PlainFiles, CdTracksEndWithWholeSectors) {
   EXPECT_EQ(directory_.read("take.cdr").size(), 4704U);
 }
 
-TEST_F(PlainFiles, AFullDiskIsReportedAndWhatIsThereStaysUsable) {
+TEST_F(PlainFiles, AFullDiskIsAnErrorAndWhatIsThereStaysUsable) {
   std::signal(SIGXFSZ, SIG_IGN);
   rlimit old;
   getrlimit(RLIMIT_FSIZE, &old);
   const rlimit full = {200'000, old.rlim_max};
-  const auto writer = Make<WAVEFILE>(wav_, kWrite);
-  writer->open();
   setrlimit(RLIMIT_FSIZE, &full);
-  for (int i = 0; i < 200 && !writer->finished(); ++i) Write(*writer, Ramp(2, 1024));
-  EXPECT_TRUE(writer->finished());
-  writer->close();
-
-  // A short take fails only when it is closed.
-  const rlimit tiny = {1000, old.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &tiny);
-  const auto raw = Make<RAWFILE>(directory_.path("take.raw"), kWrite);
-  raw->open();
-  Write(*raw, Ramp(2, 1024));
-  EXPECT_FALSE(raw->finished());
-  raw->close();
+  // The second take is lost while it is still in memory.
+  for (const int frames : {200'000, 50'001}) {
+    const auto wave = Make<WAVEFILE>(wav_, kWrite);
+    const auto raw = Make<RAWFILE>(directory_.path("a.raw"), kWrite);
+    for (AUDIO_IO* object : {static_cast<AUDIO_IO*>(&*wave), static_cast<AUDIO_IO*>(&*raw)}) {
+      object->open();
+      Write(*object, Ramp(2, frames));
+      object->flush(true);
+      EXPECT_TRUE(object->finished());
+      object->close();
+      EXPECT_EQ(object->error(),
+                "Unable to write all of \"" + object->label() + "\": File too large.");
+    }
+    EXPECT_EQ(wave->length_in_samples(), 49989);
+    EXPECT_THAT(Output("sox --info " + wav_), HasSubstr("= 49989 samples"));
+  }
   setrlimit(RLIMIT_FSIZE, &old);
-
-  const std::string log = hxu_join_strings(VMR_LOGGER::instance().log_history(), "\n");
-  EXPECT_THAT(log, HasSubstr("Unable to write all of " + directory_.path("take.raw")));
-  EXPECT_THAT(Output("sox --info " + wav_), HasSubstr("= 49989 samples"));
 }
 
 }  // namespace

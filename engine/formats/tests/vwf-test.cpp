@@ -1,17 +1,10 @@
 // The wave wrapper.
 #include "base/hxu_utils.h"
 #include "base/vmr-error.h"
-#include "formats/audioio-vwf.h"
 #include "formats/audioio-wave.h"
 #include "formats/tests/sound-files.h"
-#include "setup/vmr-object-factory.h"
+#include "formats/tests/wave-wrapper.h"
 #include "support/scratch_folder.h"
-
-std::unique_ptr<AUDIO_IO> VMR_OBJECT_FACTORY::create_audio_object(const std::string& arg) {
-  if (arg.ends_with(".wav")) return std::make_unique<WAVEFILE>(arg);
-  if (arg.ends_with(".vwf")) return std::make_unique<VWFFILE>(arg);
-  return nullptr;
-}
 
 namespace {
 
@@ -56,7 +49,7 @@ class WaveWrapper : public testing::Test {
 
   std::vector<int> Play(const std::string& settings, int buffersize, int limit = 1000) {
     directory_.write("a.vwf", "source = " + directory_.path("take.wav") + "\n" + settings);
-    return Numbers(*Open<VWFFILE>("a.vwf", kRead, buffersize), limit);
+    return Numbers(*Open<WRAPPER>("a.vwf", kRead, buffersize), limit);
   }
 
   house::ScratchFolder directory_;
@@ -78,7 +71,7 @@ TEST_F(WaveWrapper, ALoopHasNoGap) {
               ElementsAre(3, 4, 5, 6, 7, 3, 4, 5, 6, 7, 3, 4));
   EXPECT_THAT(Play("start-position = 1.7\nlooping = true", 7, 7),
               ElementsAre(18, 19, 20, 18, 19, 20, 18));
-  const auto loop = Open<VWFFILE>("a.vwf", kRead);
+  const auto loop = Open<WRAPPER>("a.vwf", kRead);
   EXPECT_FALSE(loop->finite_length_stream());
   loop->seek_position_in_samples(100);  // 33 times around
   EXPECT_THAT(Numbers(*loop, 4), ElementsAre(19, 20, 18, 19));
@@ -86,7 +79,7 @@ TEST_F(WaveWrapper, ALoopHasNoGap) {
 
 TEST_F(WaveWrapper, SeekingFindsTheSamePlaces) {
   Play("offset = 0.8", 4);
-  const auto wrapper = Open<VWFFILE>("a.vwf", kRead);
+  const auto wrapper = Open<WRAPPER>("a.vwf", kRead);
   EXPECT_EQ(wrapper->length_in_samples(), 28);
   EXPECT_EQ(wrapper->get_parameter(1), directory_.path("a.vwf"));
   wrapper->seek_position_in_samples(20);
@@ -98,13 +91,13 @@ TEST_F(WaveWrapper, SeekingFindsTheSamePlaces) {
 TEST_F(WaveWrapper, RecordingsKeepTheirPlace) {
   // The folder's name has a dot too.
   std::filesystem::create_directory(directory_.path("song.d"));
-  Record<VWFFILE>("song.d/new.1.vwf", kUpdate, 12, 1, 8);
+  Record<WRAPPER>("song.d/new.1.vwf", kUpdate, 12, 1, 8);
   EXPECT_EQ(directory_.read("song.d/new.1.vwf"),
             "source = " + directory_.path("song.d/new.wav") + "\noffset = 1.200000\n");
   // Punched in, over the end, and before the beginning, which is refused.
-  Record<VWFFILE>("song.d/new.1.vwf", kUpdate, 16, 101, 2);
-  Record<VWFFILE>("song.d/new.1.vwf", kUpdate, 19, 201, 3);
-  const auto early = Open<VWFFILE>("song.d/new.1.vwf", kUpdate);
+  Record<WRAPPER>("song.d/new.1.vwf", kUpdate, 16, 101, 2);
+  Record<WRAPPER>("song.d/new.1.vwf", kUpdate, 19, 201, 3);
+  const auto early = Open<WRAPPER>("song.d/new.1.vwf", kUpdate);
   early->seek_position_in_samples(11);
   Write(*early, {{1}});
   EXPECT_TRUE(early->finished());
@@ -115,20 +108,38 @@ TEST_F(WaveWrapper, RecordingsKeepTheirPlace) {
   // A new recording from the beginning replaces old settings and leaves the rest of the file.
   directory_.write("a.vwf", "# mine\nsource = " + directory_.path("b.wav") +
                                 "\noffset = 3\nlength = 0.1\nother = 5\n");
-  Record<VWFFILE>("a.vwf", kWrite, 0, 1, 8);
+  Record<WRAPPER>("a.vwf", kWrite, 0, 1, 8);
   EXPECT_EQ(directory_.read("a.vwf"), "# mine\nsource = " + directory_.path("b.wav") +
                                           "\noffset = 0.000000\nlength = 0.000000\nother = 5\n");
+}
+
+TEST_F(WaveWrapper, ARecordingHasItsPlaceFromTheFirstSampleOn) {
+  // A name that an option would take apart.
+  const std::string name = directory_.path("a,b:c.wav");
+  const auto wrapper = Make<WRAPPER>(directory_.path("a,b:c.vwf"), kWrite,
+                                     {1, kRate, VMR_AUDIO_FORMAT::sfmt_s16_le, true});
+  EXPECT_EQ(wrapper->file_name(), name);
+  wrapper->open();
+  EXPECT_EQ(wrapper->file_name(), name);
+  wrapper->seek_position_in_samples(12);
+  Write(*wrapper, {{0.5}});
+  EXPECT_EQ(directory_.read("a,b:c.vwf"),
+            "source = " + hxu_escape_argument(name) + "\noffset = 1.200000\n");
+  wrapper->close();
+  EXPECT_THAT(Numbers(*Open<WAVEFILE>("a,b:c.wav", kRead)), ElementsAre(16383));
 }
 
 TEST_F(WaveWrapper, AWrapperWithoutAChildIsAnError) {
   const auto error = [&](const std::string& settings) {
     directory_.write("a.vwf", settings);
-    return OpenError(*Make<VWFFILE>(directory_.path("a.vwf"), kRead));
+    const auto wrapper = Make<WRAPPER>(directory_.path("a.vwf"), kRead);
+    wrapper->file_name();  // must not loop
+    return OpenError(*wrapper);
   };
   EXPECT_EQ(error("source = a.strange"), "AUDIOIO-VWF: Couldn't open child object.");
   EXPECT_THAT(error("source = " + directory_.path("a.vwf")), HasSubstr("Too many"));
   EXPECT_THAT(error("source = /no/b.wav"), HasSubstr("Couldn't open file \"/no/b.wav\""));
-  EXPECT_THROW(Make<VWFFILE>(directory_.path("vwf"), kRead)->open(), VMR_ERROR);
+  EXPECT_THROW(Make<WRAPPER>(directory_.path("vwf"), kRead)->open(), VMR_ERROR);
 }
 
 }  // namespace

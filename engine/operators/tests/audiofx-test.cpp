@@ -364,7 +364,7 @@ TEST(TimeGate, PassesWholeBuffersThatBeginInTheWindow) {
     }
     EXPECT_EQ(opened, first);
     EXPECT_EQ(passed, last - first + 1);
-    gate.set_parameter(1, 1);
+    gate.set_parameter(1, open_at + 1);
     buffer.set_length_in_samples(1024);
     gate.process();
     EXPECT_EQ(buffer.length_in_samples(), 0) << "the clock starts again";

@@ -279,6 +279,20 @@ TEST(Comb, KeepsTheOldestSamplesWhenTheDelayGetsShorter) {
   EXPECT_THAT(play({0, 0}), ElementsAre(2, 3));
 }
 
+TEST(Comb, RecoversFromAnyRadiusAndSample) {
+  for (const float radius : {1.01f, -3.0f, 1e9f, INFINITY}) {
+    CHAIN_OF_ONE chain(New<EFFECT_COMB_FILTER>(), kRate, {10, radius});
+    const std::vector<float> swept = chain.Feed(0.5, kRate);
+    EXPECT_LE(std::fabs(swept.back()), 0.5 * (kRate / 10 + 1)) << "a run at most";
+    EXPECT_EQ(chain.effect().get_parameter(2), radius);
+    chain.Process({{NAN, INFINITY, -3e38f}});
+
+    chain.effect().set_parameter(2, 0.45);
+    chain.Feed(0, 10000);
+    EXPECT_THAT(chain.Feed(0, 100), Each(FloatNear(0, 1e-9))) << radius;
+  }
+}
+
 TEST(RcLowpass, ClipsWhatComesIn) {
   const auto play = [](std::vector<float> parameters, std::vector<float> input) {
     return CHAIN_OF_ONE(New<EFFECT_RC_LOWPASS_FILTER>(), kRate, parameters).Process({input})[0];

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <array>
+#include <cmath>
 #include <memory>
 #include <set>
 
@@ -134,6 +135,8 @@ TEST(Ladspa, FollowsTheBufferAsItChanges) {
   EXPECT_THAT(process(4, 2), ElementsAre(0.25f, 0.25f));
   effect.release();
   EXPECT_THAT(process(1000, 2), ElementsAre(0.25f, 0.25f)) << "the channels' arrays have moved";
+  effect.set_parameter(1, NAN);
+  EXPECT_THAT(process(4, 2), ElementsAre(0, 0)) << "what isn't a number";
 }
 
 TEST(Ladspa, PassesAudioWhenThePluginDoesNotStart) {

@@ -2,22 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
-#include <new>
 
+#include "base/tests/allocations.h"
 #include "base/vmr-audio-position.h"
-
-namespace {
-thread_local long allocations = 0;
-}
-
-void* operator new(size_t size) {
-  ++allocations;
-  if (void* memory = std::malloc(std::max<size_t>(size, 1))) return memory;
-  throw std::bad_alloc();
-}
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
 void Prepare(CHAIN_OPERATOR& effect, int rate, const std::vector<float>& values) {
   if (auto* aware = dynamic_cast<VMR_SAMPLERATE_AWARE*>(&effect))

@@ -22,7 +22,9 @@ class AudioServerTest : public SETUP_TEST {
     csetup.interpret_object_option("-o:jack");
     csetup.select_chains({"record"});
     csetup.interpret_object_option("-i:jack");
-    csetup.add_output(std::make_unique<MEMORY_FILE>("recording"), true);
+    auto file = std::make_unique<MEMORY_FILE>("recording");
+    output = file.get();
+    csetup.add_output(std::move(file), true);
   }
   ~AudioServerTest() override { jack_client_close(patcher); }
 
@@ -32,8 +34,15 @@ class AudioServerTest : public SETUP_TEST {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 
+  jack_nframes_t transport_frame() const {
+    jack_position_t position;
+    jack_transport_query(patcher, &position);
+    return position.frame;
+  }
+
   jack_client_t* patcher;
   VMR_CHAINSETUP csetup;
+  MEMORY_FILE* output;
 };
 
 }  // namespace
@@ -64,5 +73,69 @@ TEST_F(AudioServerTest, RecordsWhatItPlaysAndFollowsANewPeriod) {
     thread.join();
     EXPECT_EQ(engine.status(), VMR_ENGINE::engine_status_notready);
     csetup.disable();
+  }
+}
+
+TEST_F(AudioServerTest, ARecordingGetsItsLengthInSpiteOfMissedPeriods) {
+  csetup.set_double_buffering(false);  // the server's thread writes
+  csetup.enable();
+  csetup.set_max_length_in_samples(30000);
+  // At the beginning the engine joins the transport again, at the end it is too late for that.
+  for (const int64_t place : {5 * 1024, 28 * 1024}) {
+    SCOPED_TRACE(place);
+    csetup.seek_position_in_samples(0);
+    VMR_ENGINE engine(&csetup);
+    output->before_transfer = [&] {
+      if (output->position_in_samples() != place) return;
+      const jack_nframes_t now = transport_frame();
+      while (transport_frame() < now + 4 * 1024) std::this_thread::yield();
+    };
+    Disk()["recording"].clear();
+    engine.post_command(VMR_ENGINE::engine_cmd_start, 0);
+    engine.exec(true);
+    EXPECT_FALSE(engine.has_failed());
+    EXPECT_EQ(Disk()["recording"].size(), 30000);
+  }
+}
+
+TEST_F(AudioServerTest, FilesKeepUpWithAServerThatFreewheels) {
+  const std::vector<float> sound = Disk()["sound"] = Ramp(5'000'000, 1, 0.01f);
+  csetup.enable();
+  csetup.set_max_length_in_samples(5'100'000);
+  VMR_ENGINE engine(&csetup);
+  std::thread thread([&] { engine.exec(true); });
+  patch();
+  EXPECT_EQ(jack_set_freewheel(patcher, 1), 0);
+  engine.post_command(VMR_ENGINE::engine_cmd_start, 0);
+  thread.join();
+  EXPECT_EQ(jack_set_freewheel(patcher, 0), 0);
+  const std::vector<float>& take = Disk()["recording"];
+  const auto begin = std::find_if(take.begin(), take.end(), [](float x) { return x != 0; });
+  ASSERT_GE(take.end() - begin, 5'000'000);
+  EXPECT_TRUE(std::equal(sound.begin(), sound.end(), begin));
+}
+
+TEST_F(AudioServerTest, KnowsWhereItEnds) {
+  Disk()["song"] = Ramp(5000);
+  const struct {
+    const char* input;
+    int64_t set_length;  ///< 0: none
+    bool is_looping;
+    int64_t end;  ///< 0: nobody knows, or never
+  } cases[] = {{"song", 0, false, 5000},
+               {"song", 0, true, 0},
+               {"stream", 0, false, 0},
+               {"stream", 9000, false, 9000}};
+  for (const auto& c : cases) {
+    VMR_CHAINSETUP setup;
+    setup.set_default_audio_format(csetup.default_audio_format());
+    setup.add_default_chain();
+    setup.add_input(std::make_unique<MEMORY_FILE>(c.input));
+    setup.add_output(std::make_unique<MEMORY_FILE>("recording"), true);
+    setup.set_looping(c.is_looping);
+    setup.enable();
+    if (c.set_length > 0) setup.set_max_length_in_samples(c.set_length);
+    const VMR_ENGINE engine(&setup);
+    EXPECT_EQ(engine.has_finite_length() ? engine.length_in_samples() : 0, c.end) << c.input;
   }
 }

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/samplebuffer.h"
+#include "base/tests/allocations.h"
 #include "base/vmr-operator.h"
 #include "operators/generic-controller.h"
 #include "setup/vmr-object-factory.h"
@@ -50,6 +51,57 @@ TEST(Chain, OperatorsWorkOnTheChannelsOfThoseBeforeThem) {
   chain.process();
   EXPECT_EQ(first, 2);
   EXPECT_EQ(second, 2);
+}
+
+/// In the audio server's thread, and what it does must not depend on the number of channels.
+TEST(Chain, AllocatesNothingWhileControllersMoveItsOperators) {
+  const struct {
+    const char *chainop, *controller;
+  } cases[] = {
+      {"-erc:1,2", "-kos:2,1,6,100,0"},    // channels that appear and go
+      {"-ei:100", "-kos:1,13,100,100,0"},  // buffers of any length
+      {"-etd:1", "-kos:1,1,500,100,0"},    // longer and longer delays
+      {"-etm:1,2,50", "-kos:1,1,500,100,0"}, {"-etf:1", "-kos:1,1,500,100,0"},
+      {"-etr:1", "-kos:1,1,500,100,0"},      {"-etl:1", "-kos:1,1,500,100,0"},
+      {"-efc:1,1", "-kos:1,1,5000,100,0"},   {"-efa:1,50", "-kos:1,1,5000,100,0"},
+  };
+  for (const auto& [chainop, controller] : cases) {
+    CHAIN chain;
+    chain.set_samples_per_second(44100);
+    chain.add_chain_operator(VMR_OBJECT_FACTORY::create_chain_operator("-erc:1,2"));
+    chain.selected_chain_operator_as_target();
+    chain.add_controller(VMR_OBJECT_FACTORY::create_controller("-kos:2,1,6,70,0"));
+    chain.add_chain_operator(VMR_OBJECT_FACTORY::create_chain_operator(chainop));
+    chain.selected_chain_operator_as_target();
+    chain.add_controller(VMR_OBJECT_FACTORY::create_controller(controller));
+    SAMPLE_BUFFER buffer(64, 2);
+    chain.init(&buffer, 2, 2);
+    const long before = allocations;
+    for (int n = 0; n < 1000; ++n) {
+      buffer.set_number_of_channels(2);
+      buffer.set_length_in_samples(64);
+      chain.process();
+    }
+    EXPECT_EQ(allocations, before) << chainop;
+  }
+}
+
+TEST(Chain, AGateStaysOpenWhenAnOperatorIsAddedBesideIt) {
+  CHAIN chain;
+  chain.set_samples_per_second(1000);
+  chain.add_chain_operator(VMR_OBJECT_FACTORY::create_chain_operator("-gc:0.5,0"));
+  SAMPLE_BUFFER buffer;
+  const auto process = [&] {
+    buffer.set_length_in_samples(100);
+    chain.process();
+    return buffer.length_in_samples();
+  };
+  chain.init(&buffer, 1, 1);
+  for (int n = 0; n < 5; ++n) EXPECT_EQ(process(), 0);
+  EXPECT_EQ(process(), 100);
+  chain.add_chain_operator(Amplifier());
+  chain.init();
+  EXPECT_EQ(process(), 100);
 }
 
 TEST(Chain, MutesAndBypassesWhileItsControllersGoOn) {

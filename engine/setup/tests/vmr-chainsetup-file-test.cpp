@@ -9,6 +9,7 @@
 #include "setup/vmr-chain.h"
 #include "setup/vmr-object-factory.h"
 #include "setup/vmr-object-map.h"
+#include "setup/vmr-option-text.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -34,8 +35,8 @@ class ChainsetupFileTest : public SETUP_TEST {
 }  // namespace
 
 TEST_F(ChainsetupFileTest, PlainFile) {
-  auto csetup = make(
-      {"-i:in.wav", "-y:1.5", "-o:out.wav", "-ea:120", "-kos:1,0,100,0.5,0", "-efl:400", "-t:30"});
+  auto csetup = make({"-i:in.wav", "-y:1.5004", "-o:out.wav", "-ea:120", "-kos:1,0,100,0.5,0",
+                      "-efl:400", "-t:30"});
   reload(*csetup);
   EXPECT_EQ(directory.read("a.vmc"),
             "# volmira chainsetup file\n"
@@ -44,7 +45,7 @@ TEST_F(ChainsetupFileTest, PlainFile) {
             "-B:nonrt -n:command-line-setup -X -z:noxruns -z:nopsr -z:mixmode,avg -t:30.000\n"
             "\n"
             "# audio inputs \n"
-            "-a:default -f:s16_le,2,44100  -i:in.wav, -y:1.500\n"
+            "-a:default -f:s16_le,2,44100  -i:in.wav, -y:1.5004000\n"
             "\n"
             "# audio outputs \n"
             "-a:default -f:s16_le,2,44100  -o:out.wav,\n"
@@ -175,6 +176,24 @@ TEST_F(ChainsetupFileTest, PresetsAndPluginsComeBack) {
   EXPECT_THAT(directory.read("a.vmc"), HasSubstr("\"-pf:" + directory.path("my preset.vmp") +
                                                  ",150.00,0.50\" "
                                                  "-eli:1048,0.70 -pn:auto-pan,2.00 \n"));
+}
+
+TEST_F(ChainsetupFileTest, AMissingPresetKeepsItsPlace) {
+  for (const std::string preset : {"-pn:my-own,5", "-pf:no\\, such file,5,0.1"}) {
+    auto csetup = make({"-ea:100", preset, "-kos:1,0,50,1,0", "-kx", "-kos:2,0,3,1,0", "-ea:50",
+                        "-i:null", "-o:null"});
+    auto loaded = reload(*csetup);
+    EXPECT_THAT(directory.read("a.vmc"),
+                HasSubstr("-ea:100.00 " + vmr_option_word(preset) +
+                          "  -kos:1.00,0.00,50.00,1.00,0.00 -kx -kos:2.00,0.00,3.00,1.00,0.00 "
+                          "-ea:50.00 \n"));
+
+    SAMPLE_BUFFER buffer(8, 1);
+    buffer.buffer[0][7] = 0.5f;
+    loaded->chains[0]->init(&buffer, 1, 1);
+    loaded->chains[0]->process();
+    EXPECT_EQ(buffer.buffer[0][7], 0.25f);
+  }
 }
 
 TEST_F(ChainsetupFileTest, ControllersKeepTheirTargets) {

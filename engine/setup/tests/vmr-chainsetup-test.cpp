@@ -48,6 +48,41 @@ TEST_F(ChainsetupTest, ObjectsOfDifferentRatesAreRefusedAndClosed) {
   EXPECT_EQ(csetup->outputs[0]->samples_per_second(), 48000);
 }
 
+TEST_F(ChainsetupTest, NoOutputDestroysAFileThatIsUsed) {
+  const std::string song = wav("song.wav", 44100), link = directory.path("link.wav"),
+                    fresh = directory.path("new.flac");
+  std::filesystem::create_hard_link(song, link);
+  const struct {
+    std::vector<std::string> options;
+    std::string error;
+  } cases[] = {
+      {{"-x", "-i:" + song, "-o:" + song}, "would overwrite the input"},
+      {{"-x", "-i:reverse," + song, "-o:sndfile," + link}, "would overwrite the input"},
+      {{"-i:" + song, "-o:" + song}, ""},  // updated in place
+      {{"-a:1,2", "-i:null", "-a:1", "-o:" + song, "-a:2", "-o:" + link}, "are the same file."},
+      {{"-a:1,2", "-i:null", "-a:1", "-o:" + fresh, "-a:2", "-o:" + directory.path("./new.flac")},
+       "are the same file."},
+      {{"-a:1,2", "-i:null", "-a:1", "-o:null", "-a:2", "-o:null"}, ""},
+  };
+  const std::string before = directory.read("song.wav");
+  for (const auto& each : cases) {
+    const std::string error = enable(*make(each.options));
+    EXPECT_THAT(error, HasSubstr(each.error));
+    EXPECT_EQ(error.empty(), each.error.empty()) << error;
+  }
+  EXPECT_EQ(directory.read("song.wav"), before);
+}
+
+TEST_F(ChainsetupTest, SeeksKeepTheStartPositions) {
+  auto csetup =
+      make({"-i:" + wav("a.wav", 44100, 44100), "-y:0.25", "-a:2", "-i:null", "-a:all", "-o:null"});
+  ASSERT_EQ(enable(*csetup), "");
+  EXPECT_EQ(csetup->inputs[0]->position_in_samples(), 11025);
+  csetup->seek_position_in_samples(1000);
+  EXPECT_EQ(csetup->inputs[0]->position_in_samples(), 12025);
+  EXPECT_EQ(csetup->inputs[1]->position_in_samples(), 1000);
+}
+
 TEST_F(ChainsetupTest, AFileTellsTheRateOfWhatWasNamedBefore) {
   auto csetup = make({"-i:rtnull", "-a:2", "-i:" + wav("dat.wav", 48000), "-a:all", "-o:rtnull"});
   EXPECT_EQ(enable(*csetup), "");
@@ -157,6 +192,7 @@ TEST_F(ChainsetupTest, OptionsThatFailSayWhy) {
       {{"-Mm"}, "unable to parse: '-Mm'"},
       {{"-f:s16_le,-2,44100"}, "Audio format \"-f:s16_le,-2,44100\" has an impossible"},
       {{"-t"}, "unable to parse: '-t'"},
+      {{"-t:-5"}, "The processing length in \"-t:-5\" is negative."},
   };
   for (const auto& each : cases) {
     auto csetup = make(each.options);
@@ -171,7 +207,7 @@ TEST_F(ChainsetupTest, OptionsThatFailSayWhy) {
 
 TEST_F(ChainsetupTest, OptionsThatAreKnownAndChangeNothing) {
   for (const char* option : {"-b:0", "-b:", "-b:2000000000", "-z:foo", "-sx", "-sr:44100", "-tx",
-                             "-Mx", "-Mmx", "-pn:no such preset", "-Md:no such device"}) {
+                             "-Mx", "-Mmx", "-px:hall", "-Md:no such device"}) {
     auto csetup = make({option});
     EXPECT_TRUE(csetup->interpret_result()) << csetup->interpret_result_verbose();
     EXPECT_EQ(csetup->buffersize(), 1024) << option;

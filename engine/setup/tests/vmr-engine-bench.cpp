@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "audioio/audioio-null.h"
-#include "setup/tests/allocations.h"
+#include "base/tests/allocations.h"
 #include "setup/vmr-chainsetup.h"
 #include "setup/vmr-engine.h"
 

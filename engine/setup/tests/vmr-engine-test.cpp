@@ -2,14 +2,16 @@
 
 #include <atomic>
 #include <chrono>
+#include <deque>
+#include <functional>
 #include <thread>
 
 #include "audioio/audioio-rtnull.h"
 #include "audioio/tests/memory-file.h"
+#include "base/tests/allocations.h"
 #include "operators/audiofx_amplitude.h"
 #include "operators/generic-controller.h"
 #include "operators/osc-sine.h"
-#include "setup/tests/allocations.h"
 #include "setup/tests/setup-fixture.h"
 #include "setup/vmr-chain.h"
 
@@ -25,6 +27,52 @@ class OUTPUT_FILE : public MEMORY_FILE {
   using MEMORY_FILE::MEMORY_FILE;
   std::atomic<bool> is_full = false;
   bool finished() const override { return is_full; }
+};
+
+/// Keeps what a sound card would play.
+class SOUND_CARD : public REALTIME_NULL {
+ public:
+  std::vector<float> played;
+  std::function<void()> after_write = [] {};
+
+  void write_samples(const unsigned char* source, int frames) override {
+    REALTIME_NULL::write_samples(source, frames);
+    if (!is_running()) return;  // silence before the start
+    const auto* samples = reinterpret_cast<const float*>(source);
+    played.insert(played.end(), samples, samples + frames);
+    after_write();
+  }
+};
+
+/// Repeats each sample after five others, half as loud.
+class ECHO : public CHAIN_OPERATOR {
+ public:
+  static std::vector<float> Of(std::vector<float> sound, size_t length) {
+    sound.resize(length);
+    for (size_t n = 5; n < length; ++n) sound[n] += sound[n - 5] / 2;
+    return sound;
+  }
+
+  std::string name() const override { return "Echo"; }
+  std::string parameter_names() const override { return ""; }
+  void set_parameter(int, float) override {}
+  float get_parameter(int) const override { return 0; }
+  ECHO* clone() const override { return new ECHO; }
+  ECHO* new_instance() const override { return new ECHO; }
+  void init(SAMPLE_BUFFER* buffer) override {
+    buffer_ = buffer;
+    last_.assign(5, 0);
+  }
+  void process() override {
+    for (int n = 0; n < buffer_->length_in_samples(); ++n) {
+      last_.push_back(buffer_->buffer[0][n] += last_.front() / 2);
+      last_.pop_front();
+    }
+  }
+
+ private:
+  SAMPLE_BUFFER* buffer_ = nullptr;
+  std::deque<float> last_;
 };
 
 class EngineTest : public SETUP_TEST {
@@ -58,6 +106,14 @@ class EngineTest : public SETUP_TEST {
     auto file = std::make_unique<OUTPUT_FILE>(name);
     OUTPUT_FILE& result = *file;
     csetup.add_output(std::move(file), true);
+    return result;
+  }
+
+  SOUND_CARD& sound_card(const std::vector<std::string>& chains) {
+    select(chains, 1);
+    auto card = std::make_unique<SOUND_CARD>();
+    SOUND_CARD& result = *card;
+    csetup.add_output(std::move(card), true);
     return result;
   }
 
@@ -123,6 +179,32 @@ TEST_F(EngineTest, AMonoChainLeavesTheSecondChannelToTheOthers) {
   }
 }
 
+TEST_F(EngineTest, EchoesGoOnWhenOneFileOfAMixEndsBeforeTheOthers) {
+  const std::vector<float> a = Ramp(10), b = Ramp(23), c = Ramp(37);
+  input({"1", "4"}, "a", a);
+  input({"2", "5"}, "b", b);
+  input({"3"}, "c", c);
+  output({"1", "2", "3"}, "mix");
+  SOUND_CARD& card = sound_card({"4", "5"});
+  for (const char* chain : {"1", "2", "3", "4", "5"}) {
+    csetup.select_chains({chain});
+    csetup.add_chain_operator(std::make_unique<ECHO>());
+  }
+  csetup.mixmode_rep = VMR_CHAINSETUP::mixmode_sum;
+  const std::vector<float> echoes[] = {ECHO::Of(a, 37), ECHO::Of(b, 37), ECHO::Of(c, 37)};
+  for (const bool buffered : {false, true}) {
+    csetup.set_double_buffering(buffered);
+    card.played.clear();
+    run();
+    ASSERT_EQ(Disk()["mix"].size(), 37);
+    ASSERT_EQ(card.played.size(), 37);
+    for (int n = 0; n < 37; ++n) {
+      EXPECT_EQ(Disk()["mix"][n], echoes[0][n] + echoes[1][n] + echoes[2][n]) << n;
+      EXPECT_EQ(card.played[n], echoes[0][n] + echoes[1][n]) << n;
+    }
+  }
+}
+
 TEST_F(EngineTest, StopsAtTheProcessingLengthAndPlaysAgainFromTheBeginning) {
   input({"1"}, "in", Ramp(40));
   select({"2"}, 1);
@@ -135,22 +217,35 @@ TEST_F(EngineTest, StopsAtTheProcessingLengthAndPlaysAgainFromTheBeginning) {
     run();
     EXPECT_EQ(Disk()["out"], Ramp(length));
     EXPECT_EQ(periods, (length + 3) / 4);
-    EXPECT_EQ(Disk()["recorded"].size(), static_cast<size_t>(periods * 4));
+    EXPECT_EQ(Disk()["recorded"].size(), static_cast<size_t>(length));
     periods = 0;
   }
 }
 
-TEST_F(EngineTest, Loops) {
-  input({"1"}, "in", Ramp(40));
-  int periods = 0;
-  output({"1"}, "out").before_transfer = [&] {
-    if (++periods == 6) post(VMR_ENGINE::engine_cmd_exit);
+TEST_F(EngineTest, LoopsWithoutAGap) {
+  input({"1"}, "long", Ramp(40));
+  input({"2"}, "short", Ramp(3));
+  output({"2"}, "out");
+  SOUND_CARD& card = sound_card({"1"});
+  card.after_write = [&] {
+    if (card.played.size() == 600) post(VMR_ENGINE::engine_cmd_exit);
   };
-  csetup.set_max_length_in_samples(6);
   csetup.set_looping(true);
-  run();
-  EXPECT_EQ(periods, 6);
-  EXPECT_EQ(Disk()["out"], Ramp(6));
+  for (const bool buffered : {false, true})
+    for (const int length : {40, 7, 1}) {
+      csetup.set_double_buffering(buffered);
+      csetup.set_max_length_in_samples(length);
+      card.played.clear();
+      run();
+      std::vector<float> expected, recorded = Ramp(std::min(length, 3));
+      while (expected.size() < 600) Append(expected, Ramp(length));
+      expected.resize(600);
+      recorded.resize(length);
+      EXPECT_EQ(card.played, expected);
+      EXPECT_EQ(Disk()["out"], recorded);
+      EXPECT_EQ(csetup.position_in_samples(), 600 % length);
+      EXPECT_EQ(csetup.inputs[0]->position_in_samples(), 600 % length);
+    }
 }
 
 TEST_F(EngineTest, ALoopDeviceEndsAfterItsLastWriter) {
@@ -175,6 +270,23 @@ TEST_F(EngineTest, ALoopDeviceEndsAfterItsLastWriter) {
   }
 }
 
+TEST_F(EngineTest, TheEndOfALoopDeviceStopsNothingElse) {
+  input({"1"}, "short", Ramp(6));
+  csetup.interpret_object_option("-o:loop,1");
+  csetup.add_chain_operator(std::make_unique<ECHO>());
+  select({"2"}, 1);
+  csetup.interpret_object_option("-i:loop,1");
+  output({"2"}, "out");
+  input({"3"}, "long", Ramp(50));
+  output({"3"}, "track");
+  run();
+  EXPECT_FALSE(engine->has_failed());
+  EXPECT_EQ(Disk()["track"], Ramp(50));
+  const std::vector<float>& out = Disk()["out"];
+  ASSERT_GE(out.size(), 50);  // a period late, up to the end of the longest file
+  EXPECT_EQ(std::vector(out.begin() + 4, out.begin() + 50), ECHO::Of(Ramp(6), 46));
+}
+
 TEST_F(EngineTest, RecordingsBeginWhereThePlaybackIsHeard) {
   select({"1"}, 1);
   csetup.add_input(std::make_unique<REALTIME_NULL>());
@@ -196,6 +308,7 @@ TEST_F(EngineTest, PeriodsAllocateNothing) {
   output({"1", "2"}, "out").before_transfer = [&] {
     if (++periods == 2) before = allocations;
     if (periods == 90) during = allocations - before;
+    if (periods == 95) post(VMR_ENGINE::engine_cmd_exit);
   };
   output({"3"}, "copy");
   for (const char* name : {"out", "copy"}) Disk()[name].reserve(1000);
@@ -203,9 +316,14 @@ TEST_F(EngineTest, PeriodsAllocateNothing) {
   csetup.add_chain_operator(std::make_unique<EFFECT_AMPLIFY>());
   csetup.add_controller(std::make_unique<GENERIC_CONTROLLER>(
       std::make_unique<SINE_OSCILLATOR>(1, 0), nullptr, 1, 0, 100));
-  run();
-  EXPECT_GE(periods, 90);
-  EXPECT_EQ(during, 0);
+  for (const int loop : {0, 50}) {
+    csetup.set_looping(loop > 0);
+    if (loop > 0) csetup.set_max_length_in_samples(loop);
+    periods = 0;
+    run();
+    EXPECT_GE(periods, 90);
+    EXPECT_EQ(during, 0);
+  }
 }
 
 TEST_F(EngineTest, CommandsReachTheActiveChain) {

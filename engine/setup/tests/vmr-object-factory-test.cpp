@@ -11,7 +11,7 @@
 #include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
 #include "operators/generic-controller.h"
-#include "operators/preset.h"
+#include "setup/preset.h"
 #include "setup/tests/setup-fixture.h"
 #include "setup/vmr-object-map.h"
 #include "setup/vmr-preset-map.h"

@@ -1,4 +1,4 @@
-#include "operators/preset.h"
+#include "setup/preset.h"
 
 #include <algorithm>
 #include <memory>
@@ -16,9 +16,7 @@ namespace {
 constexpr char kUnit[] = "preset";
 constexpr int kMaxParameters = 1000;
 
-void Log(int level, const STRING_BUILDER& text) {
-  VMR_LOGGER::instance().log_message(level, kUnit, text.text());
-}
+constexpr MODULE_LOG Log(kUnit);
 
 float Number(const std::string& text) { return static_cast<float>(hxu_string_to_double(text)); }
 
@@ -44,7 +42,7 @@ void PRESET::parse(const std::string& definition) {
   chains_.push_back(std::make_unique<CHAIN>());
   chains_.back()->set_samples_per_second(samples_per_second());
   for (const std::string& word : hxu_split_words(definition)) {
-    Log(VMR_LOGGER::OBJECTS, STRING_BUILDER() << "Parsing: " << word << ".");
+    Log(VMR_LOGGER::OBJECTS, "Parsing: ", word, ".");
     if (word == "|") {
       buffers_.push_back(std::make_unique<SAMPLE_BUFFER>());
       chains_.push_back(std::make_unique<CHAIN>());
@@ -74,8 +72,8 @@ void PRESET::parse_operator_option(const std::string& word) {
         std::max(hxu_string_to_int(args[n].substr(1)), static_cast<int>(references.size()) + 1);
     args[n] = "0.0";
     if (param > kMaxParameters) {
-      Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Presets have at most " << kMaxParameters
-                                             << " parameters: \"" << word << "\".");
+      Log(VMR_LOGGER::INFO, "Presets have at most ", kMaxParameters, " parameters: \"", word,
+          "\".");
       continue;
     }
     references.push_back({param, static_cast<int>(n) + 1});
@@ -116,7 +114,7 @@ OPERATOR* PRESET::create_object(const std::string& keyword, const std::string& o
   auto controller = VMR_OBJECT_FACTORY::create_controller(option);
   if (!controller) return nullptr;
   if (!chain.target()) {
-    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Nothing to control for \"" << option << "\".");
+    Log(VMR_LOGGER::INFO, "Nothing to control for \"", option, "\".");
     return nullptr;
   }
   inner_controllers_.push_back(controller.get());
@@ -136,7 +134,7 @@ void PRESET::parse_preset_option(const std::string& word) {
     return;
   }
   if (std::string("dltu").find(word[3]) == std::string::npos) {
-    Log(VMR_LOGGER::INFO, STRING_BUILDER() << "Unknown preset option (1) " << word << ".");
+    Log(VMR_LOGGER::INFO, "Unknown preset option (1) ", word, ".");
     return;
   }
   param_infos_.resize(std::max(param_infos_.size(), args.size()));
@@ -166,10 +164,8 @@ void PRESET::set_parameter_info(char kind, int index, const std::string& argumen
       info.logarithmic = argument.find('l') != argument.npos;
       info.output = argument.find('o') != argument.npos;
       info.toggled = argument.find('t') != argument.npos;
-      Log(VMR_LOGGER::OBJECTS, STRING_BUILDER()
-                                   << "Setting preset toggles: integer=" << info.integer
-                                   << ", log=" << info.logarithmic << ", output=" << info.output
-                                   << ", toggle=" << info.toggled << ".");
+      Log(VMR_LOGGER::OBJECTS, "Setting preset toggles: integer=", info.integer,
+          ", log=", info.logarithmic, ", output=", info.output, ", toggle=", info.toggled, ".");
   }
 }
 
@@ -214,6 +210,7 @@ void PRESET::init(SAMPLE_BUFFER* sbuf) {
     SAMPLE_BUFFER* buffer = sbuf;
     if (n > 0) {
       buffer = buffers_[n - 1].get();
+      buffer->reserve_like(*sbuf);
       buffer->set_length_in_samples(sbuf->length_in_samples());
       buffer->set_number_of_channels(channels);
     }
@@ -251,4 +248,8 @@ int PRESET::output_channels(int input_channels) const {
 void PRESET::set_samples_per_second(int rate) {
   for (auto& chain : chains_) chain->set_samples_per_second(rate);
   VMR_SAMPLERATE_AWARE::set_samples_per_second(rate);
+}
+
+MISSING_PRESET::MISSING_PRESET(const std::string& option) : option_(option) {
+  set_name(hxu_get_argument(1, option) + " (missing)");
 }

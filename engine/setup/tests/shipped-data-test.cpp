@@ -10,7 +10,7 @@
 #include "base/vmr-resources.h"
 #include "operators/generic-controller.h"
 #include "operators/osc-gen-file.h"
-#include "operators/preset.h"
+#include "setup/preset.h"
 #include "setup/vmr-object-factory.h"
 #include "support/scratch_folder.h"
 

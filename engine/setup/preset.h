@@ -33,6 +33,9 @@ class PRESET : public CHAIN_OPERATOR, public VMR_SAMPLERATE_AWARE {
   void parse(const std::string& definition);
   bool is_parsed() const { return parsed_; }
   void set_name(const std::string& name) { preset_name_ = name; }
+  /// What makes this preset again, such as "-pn:hall", without its parameters; empty when no option
+  /// does.
+  virtual std::string option() const { return ""; }
 
   /// Those that need a MIDI server or audio stamps get them from whoever holds the preset.
   const std::vector<GENERIC_CONTROLLER*>& inner_controllers() const { return inner_controllers_; }
@@ -93,6 +96,7 @@ class GLOBAL_PRESET : public PRESET {
  public:
   explicit GLOBAL_PRESET(const std::string& name);
 
+  std::string option() const override;
   GLOBAL_PRESET* clone() const override;
   GLOBAL_PRESET* new_instance() const override { return new GLOBAL_PRESET(lookup_name_); }
 
@@ -100,15 +104,30 @@ class GLOBAL_PRESET : public PRESET {
   std::string lookup_name_;
 };
 
-/// A preset from a file of its own, "name = definition". Without that it passes audio through.
+/// A preset from a file of its own, "name = definition". Without that it isn't parsed.
 class FILE_PRESET : public PRESET {
  public:
   explicit FILE_PRESET(const std::string& filename);
 
   const std::string& filename() const { return preset_file_; }
+  std::string option() const override;
   FILE_PRESET* clone() const override;
   FILE_PRESET* new_instance() const override { return new FILE_PRESET(preset_file_); }
 
  private:
   std::string preset_file_;
+};
+
+/// Stands for a preset that can't be found, so that a chain setup is saved as it was loaded: keeps
+/// the place, the option with its values, and the controllers. Passes audio through.
+class MISSING_PRESET : public PRESET {
+ public:
+  explicit MISSING_PRESET(const std::string& option);
+
+  std::string option() const override { return option_; }
+  MISSING_PRESET* clone() const override { return new_instance(); }
+  MISSING_PRESET* new_instance() const override { return new MISSING_PRESET(option_); }
+
+ private:
+  std::string option_;
 };

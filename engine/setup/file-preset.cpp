@@ -1,17 +1,16 @@
 #include "base/resource-file.h"
-#include "base/vmr-logger.h"
-#include "operators/preset.h"
+#include "setup/preset.h"
+#include "setup/vmr-option-text.h"
 
 FILE_PRESET::FILE_PRESET(const std::string& filename) : preset_file_(filename) {
   const RESOURCE_FILE file(filename);
   const std::vector<std::string> keys = file.keys();
-  if (keys.empty())
-    VMR_LOGGER::instance().log_message(
-        VMR_LOGGER::INFO, "file-preset",
-        "WARNING: No preset in file \"" + filename + "\"; audio passes it unchanged.");
   set_name(keys.empty() ? "empty" : keys.front());
-  parse(file.resource(name()));
+  const std::string definition = file.resource(name());
+  if (!definition.empty()) parse(definition);
 }
+
+std::string FILE_PRESET::option() const { return "-pf:" + vmr_option_argument(preset_file_); }
 
 FILE_PRESET* FILE_PRESET::clone() const {
   auto copy = std::make_unique<FILE_PRESET>(preset_file_);

@@ -1,11 +1,13 @@
 #include "base/vmr-error.h"
 #include "base/vmr-logger.h"
 #include "base/vmr-resources.h"
-#include "operators/preset.h"
+#include "setup/preset.h"
+#include "setup/vmr-option-text.h"
+
+constexpr MODULE_LOG Log("global-preset");
 
 GLOBAL_PRESET::GLOBAL_PRESET(const std::string& name) : lookup_name_(name) {
-  VMR_LOGGER::instance().log_message(VMR_LOGGER::SYSTEM, "global-preset",
-                                     "(global-preset) Opening sc-preset file.");
+  Log(VMR_LOGGER::SYSTEM, "(global-preset) Opening sc-preset file.");
   const VMR_RESOURCES resources;
   const std::string file = "/" + resources.resource("resource-file-effect-presets");
   std::string definition;
@@ -19,6 +21,8 @@ GLOBAL_PRESET::GLOBAL_PRESET(const std::string& name) : lookup_name_(name) {
   parse(definition);
   set_name(name);
 }
+
+std::string GLOBAL_PRESET::option() const { return "-pn:" + vmr_option_argument(lookup_name_); }
 
 GLOBAL_PRESET* GLOBAL_PRESET::clone() const {
   auto copy = std::make_unique<GLOBAL_PRESET>(lookup_name_);

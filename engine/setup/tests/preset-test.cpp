@@ -1,4 +1,4 @@
-#include "operators/preset.h"
+#include "setup/preset.h"
 
 #include <gmock/gmock.h>
 

@@ -1,0 +1,134 @@
+// What the engine does beside each state of the audio server's transport.
+#include "audioio/audioio-jack-transport.h"
+
+#include <gmock/gmock.h>
+
+#include "audioio/tests/fake-engine.h"
+
+using testing::ElementsAre;
+using FOLLOWER = JACK_TRANSPORT_FOLLOWER;
+
+namespace {
+
+constexpr int kPeriod = 1024, kAhead = 5 * kPeriod;
+
+struct STATE {
+  int64_t position;
+  bool running = true;
+  int64_t length = 0, loop = 0;
+  int result = VMR_DRIVEN_ENGINE::engine_status_stopped;
+  bool hold = false;
+};
+
+FAKE_ENGINE Engine(const STATE& state) {
+  FAKE_ENGINE engine;
+  engine.position = state.position;
+  engine.running = state.running;
+  engine.length = state.length;
+  engine.loop = state.loop;
+  engine.result = state.result;
+  engine.hold = state.hold;
+  return engine;
+}
+
+}  // namespace
+
+TEST(JackTransport, TellsTheEngineWhatToDo) {
+  constexpr int kFinished = VMR_DRIVEN_ENGINE::engine_status_finished,
+                kFailed = VMR_DRIVEN_ENGINE::engine_status_error;
+  const struct {
+    const char* name;
+    jack_transport_state_t state;
+    int64_t frame;
+    STATE engine;
+    FOLLOWER::ORDER order;
+    int64_t position = 0;
+    bool is_ready = false;
+  } cases[] = {
+      {"in place", JackTransportRolling, 7000, {7000}, FOLLOWER::PLAY, 0, true},
+      {"behind", JackTransportRolling, 7000, {0}, FOLLOWER::JOIN, 7000 + kAhead},
+      {"stopped", JackTransportRolling, 7000, {7000, false}, FOLLOWER::JOIN, 7000 + kAhead},
+      {"finished", JackTransportRolling, 7000, {7000, false, 0, 0, kFinished}, FOLLOWER::WAIT},
+      {"failed", JackTransportRolling, 7000, {7000, false, 0, 0, kFailed}, FOLLOWER::WAIT},
+      {"held", JackTransportRolling, 7000, {7000, true, 0, 0, 0, true}, FOLLOWER::WAIT},
+      {"over", JackTransportRolling, 9000, {0, false, 8000}, FOLLOWER::WAIT, 0, true},
+      {"over before it began",
+       JackTransportRolling,
+       9000,
+       {0, true, 8000},
+       FOLLOWER::STOP,
+       0,
+       true},
+      {"in its loop", JackTransportRolling, 27000, {7000, true, 0, 10000}, FOLLOWER::PLAY, 0, true},
+      {"elsewhere in it",
+       JackTransportRolling,
+       27000,
+       {0, true, 0, 10000},
+       FOLLOWER::JOIN,
+       7000 + kAhead - 10000},
+
+      {"ready", JackTransportStarting, 7000, {7000}, FOLLOWER::WAIT, 0, true},
+      {"not there", JackTransportStarting, 7000, {0}, FOLLOWER::START, 7000},
+      {"not running", JackTransportStarting, 7000, {7000, false}, FOLLOWER::START, 7000},
+      {"again", JackTransportStarting, 0, {7000, false, 0, 0, kFinished}, FOLLOWER::START, 0},
+      {"held at the start", JackTransportStarting, 0, {0, true, 0, 0, 0, true}, FOLLOWER::WAIT},
+      {"beyond its end", JackTransportStarting, 9000, {0, true, 8000}, FOLLOWER::STOP, 0, true},
+      {"not needed", JackTransportStarting, 9000, {0, false, 8000}, FOLLOWER::WAIT, 0, true},
+
+      {"just started", JackTransportStopped, 7000, {7000}, FOLLOWER::WAIT, 0, true},
+      {"left alone", JackTransportStopped, 7000, {0, false}, FOLLOWER::WAIT},
+      {"told a position", JackTransportSynching, 7000, {0, false}, FOLLOWER::WAIT},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const FAKE_ENGINE engine = Engine(c.engine);
+    const auto [order, position] = FOLLOWER(kPeriod).next(c.state, c.frame, engine);
+    EXPECT_EQ(order, c.order);
+    EXPECT_EQ(position, c.position);
+    EXPECT_EQ(FOLLOWER::is_ready(c.frame, engine), c.is_ready);
+  }
+}
+
+TEST(JackTransport, GivesAMissingEngineMoreTimeEachTime) {
+  FOLLOWER follower(kPeriod);
+  const FAKE_ENGINE engine = Engine({0});
+  std::vector<int64_t> ahead;
+  for (int64_t frame = 1'000'000; ahead.size() < 6; frame += kPeriod) {
+    const auto [order, position] = follower.next(JackTransportRolling, frame, engine);
+    if (order == FOLLOWER::JOIN) ahead.push_back((position - frame) / kPeriod);
+  }
+  EXPECT_THAT(ahead, ElementsAre(5, 10, 20, 40, 80, 64));
+}
+
+TEST(JackTransport, GivesATransportThatIsLedSomeTime) {
+  FOLLOWER follower(kPeriod);
+  FAKE_ENGINE engine = Engine({96000});
+  const auto orders = [&](jack_transport_state_t state, int64_t frame) {
+    std::vector<FOLLOWER::ORDER> all;
+    for (int n = 0; n < 4; ++n) all.push_back(follower.next(state, frame, engine).order);
+    return all;
+  };
+  using enum FOLLOWER::ORDER;
+  follower.engine_has_led();
+  EXPECT_THAT(orders(JackTransportRolling, 0), ElementsAre(WAIT, WAIT, WAIT, JOIN));
+  follower.engine_has_led();
+  EXPECT_THAT(orders(JackTransportStopped, 96000), ElementsAre(WAIT, WAIT, WAIT, STOP));
+  engine.running = false;
+  follower.engine_has_led();
+  follower.transport_has_moved();
+  EXPECT_THAT(orders(JackTransportStopped, 0), ElementsAre(WAIT, WAIT, WAIT, LOCATE));
+  EXPECT_THAT(orders(JackTransportStopped, 0), ElementsAre(WAIT, WAIT, WAIT, WAIT));
+}
+
+TEST(JackTransport, ARecordingGetsItsWholeLength) {
+  // Where it was when it missed a period, and where it plays its last one.
+  for (const auto& [missed, last] : {std::pair{2 * kPeriod, 10000 - kPeriod}, {9500, 9500}}) {
+    FOLLOWER follower(kPeriod);
+    FAKE_ENGINE engine = Engine({missed - kPeriod, true, 10000});
+    EXPECT_EQ(follower.next(JackTransportRolling, engine.position, engine).order, FOLLOWER::PLAY);
+    engine.position = missed;
+    const auto [order, position] = follower.next(JackTransportRolling, 9900, engine);
+    EXPECT_EQ(order, FOLLOWER::FINISH);
+    EXPECT_EQ(position, last);
+  }
+}
