@@ -17,6 +17,7 @@
 #include "base/vmr-audio-format.h"
 #include "qzaudiotrap.h"
 #include "qzchainoperatorinput.h"
+#include "setup/vmr-chainsetup.h"
 #include "setup/vmr-option-text.h"
 
 namespace {
@@ -80,19 +81,22 @@ void QZInterface::setup_chainsetup() {
 }
 
 void QZInterface::start_processing(bool launch) {
-  const bool restart = needs_setup_ || !control_.is_connected();
+  play(needs_setup_ || !control_.is_connected(), launch);
+}
+
+void QZInterface::play(bool new_chainsetup, bool launch) {
   if (control_.is_engine_busy()) control_.stop_on_condition();
   // The chain can't be touched while the engine may use it.
   if (control_.is_engine_busy()) return report_failed_start("The engine does not stop.");
 
   control_.clear_last_values();
-  if (restart) setup_chainsetup();
+  if (new_chainsetup) setup_chainsetup();
   const std::string setup_error = control_.last_error();
   control_.select_chainsetup(kSetup);
   control_.select_chain(kSetup);
   control_.clear_chains();
   fill_chain();
-  if (restart) control_.connect_chainsetup();
+  if (new_chainsetup && setup_error.empty()) control_.connect_chainsetup();
   if (!control_.is_connected() || control_.is_engine_busy())
     return report_failed_start(setup_error.empty() ? control_.last_error() : setup_error);
 
@@ -119,15 +123,30 @@ void QZInterface::report_failed_start(const std::string& reason) {
   if (details.contains("common sampling rate"))
     details +=
         "\n\nTo play a file at the audio server's rate, write resample,auto,FILE as the input.";
-  QMessageBox box(QMessageBox::Information, "stompra", "Unable to start processing!",
-                  QMessageBox::Ok, this);
-  box.setInformativeText(details);
+  // The engine's advice is a command, which nobody can type here.
+  if (const qsizetype advice = details.indexOf(" You can check the list"); advice > 0)
+    details =
+        details.left(advice) +
+        "\n\nThe ending of a file's name tells its format, such as .wav, .flac, .ogg or .mp3.";
+  show_problem("Unable to start processing!", details);
+}
+
+void QZInterface::show_problem(const QString& text, const QString& reason) {
+  QMessageBox box(QMessageBox::Information, "stompra", text, QMessageBox::Ok, this);
+  box.setInformativeText(reason);
   box.exec();
 }
 
 void QZInterface::stop_processing() {
   if (control_.is_engine_busy()) control_.stop_on_condition();
-  if (control_.is_connected()) control_.disconnect_chainsetup();
+  if (!control_.is_connected()) return;
+  const bool has_recorded = session_.connected_chainsetup()->number_of_non_realtime_outputs() > 0;
+  control_.clear_last_values();
+  control_.disconnect_chainsetup();
+  // Only now all of a recording has reached the disk. On stage the status bar says enough.
+  if (has_recorded && !control_.last_error().empty())
+    show_problem("Not all of the sound was processed!",
+                 QString::fromStdString(control_.last_error()));
 }
 
 void QZInterface::update_processing_parameters() {
@@ -147,7 +166,7 @@ void QZInterface::update_processing_parameters() {
 }
 
 void QZInterface::update_processing_operator() {
-  if (control_.is_running()) start_processing(false);
+  if (control_.is_running()) play(false, false);
   fit_to_desktop();
 }
 
@@ -199,10 +218,14 @@ void QZInterface::not_implemented() {
 void QZInterface::update_statusbar() {
   const QString status = QString::fromStdString(control_.engine_status());
   position_update();
+  const VMR_CHAINSETUP* csetup = control_.selected_chainsetup_object();
+  const std::string error = csetup ? csetup->error() : "";
   status_bar_->showMessage(" [ " + status + ", " + QString::number(position_seconds_, 'f', 3) +
-                           "sec ] .");
+                           "sec ] " + (error.empty() ? "." : QString::fromStdString(error)));
   if (!control_.is_running()) vu_meter_->clear();
 }
+
+void QZInterface::closeEvent(QCloseEvent* /*event*/) { stop_processing(); }
 
 void QZInterface::fit_to_desktop() {
   if (width() <= screen()->geometry().width() - 40) return;

@@ -18,7 +18,7 @@ class QZVUMeter;
 /// setup and one chain, both named "stompra", which holds the chosen effect and the meter's trap.
 ///
 /// Values reach a running effect at once. Another effect restarts the engine; another input or
-/// output waits for the next start.
+/// output waits until the user starts the next time.
 class QZInterface : public QWidget {
   Q_OBJECT
 
@@ -48,6 +48,7 @@ class QZInterface : public QWidget {
 
  protected:
   void resizeEvent(QResizeEvent* event) override;
+  void closeEvent(QCloseEvent* event) override;
 
  private Q_SLOTS:
   void update_statusbar();
@@ -64,8 +65,11 @@ class QZInterface : public QWidget {
                            const char* browse_text);
   void init_shortcuts();
 
+  /// Starts with the effect that is chosen now, on a new chain setup or on the connected one.
+  void play(bool new_chainsetup, bool launch);
   void fill_chain();
   void report_failed_start(const std::string& reason);
+  void show_problem(const QString& text, const QString& reason);
   /// Asks for a file and answers an engine's argument; empty when the user changed their mind.
   QString browse(const char* caption, bool is_existing);
   void fit_to_desktop();

@@ -10,12 +10,14 @@
 #include <QStatusBar>
 #include <QTabWidget>
 #include <QTimer>
+#include <filesystem>
 #include <fstream>
 
 #include "support/command.h"
 #include "support/scratch_folder.h"
 
 using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -42,6 +44,30 @@ class Window : public testing::Test {
       QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
   }
 
+  /// While it lives, message boxes are read and closed.
+  class Reader {
+   public:
+    Reader() {
+      QObject::connect(&timer_, &QTimer::timeout, [this] {
+        if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) {
+          text = box->text().toStdString();
+          reason = box->informativeText().toStdString();
+          box->accept();
+        }
+      });
+      timer_.start(10);
+    }
+    std::string text, reason;
+
+   private:
+    QTimer timer_;
+  };
+
+  void ChooseAmplify() {
+    auto* list = window_.findChild<QTabWidget*>("maptab")->widget(0)->findChild<QListWidget*>();
+    list->setCurrentItem(list->findItems("Amplify", Qt::MatchExactly).value(0));
+  }
+
   house::ScratchFolder folder_;
   QZInterface window_;
 };
@@ -63,8 +89,7 @@ TEST_F(Window, SendsAFileThroughTheChosenEffect) {
   WaitForStatus("not started");
   EXPECT_TRUE(Read(out) == samples);
 
-  auto* list = window_.findChild<QTabWidget*>("maptab")->widget(0)->findChild<QListWidget*>();
-  list->setCurrentItem(list->findItems("Amplify", Qt::MatchExactly).value(0));
+  ChooseAmplify();
   window_.findChild<QLineEdit*>("value1")->setText("50");
   Press("Start");
   WaitForStatus("finished");
@@ -73,22 +98,14 @@ TEST_F(Window, SendsAFileThroughTheChosenEffect) {
 }
 
 TEST_F(Window, SaysWhyItCannotStart) {
-  QTimer timer;
-  std::string text, reason;
-  QObject::connect(&timer, &QTimer::timeout, [&] {
-    if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) {
-      text = box->text().toStdString();
-      reason = box->informativeText().toStdString();
-      box->accept();
-    }
-  });
-  timer.start(10);
+  Reader message;
   window_.set_output_name("null");
   for (const char* name : {"missing.wav", "unknown.kind"}) {
     window_.set_input_name(QString::fromStdString(folder_.path(name)));
     Press("Start");
-    EXPECT_EQ(text, "Unable to start processing!");
-    EXPECT_THAT(reason, HasSubstr(name));
+    EXPECT_EQ(message.text, "Unable to start processing!");
+    EXPECT_THAT(message.reason, HasSubstr(name));
+    EXPECT_THAT(message.reason, Not(HasSubstr("aio-register"))) << "nobody can type it here";
   }
 
   // Files of different rates.
@@ -98,15 +115,46 @@ TEST_F(Window, SaysWhyItCannotStart) {
   window_.set_input_name(QString::fromStdString(in));
   window_.set_output_name(QString::fromStdString(out));
   Press("Start");
-  EXPECT_THAT(reason, HasSubstr("resample,auto,")) << "what helps";
+  EXPECT_THAT(message.reason, HasSubstr("resample,auto,")) << "what helps";
 
   // The next start takes the new name.
-  text.clear();
+  message.text.clear();
   window_.set_input_name("null");
   window_.set_output_name("null");
   Press("Start");
   WaitForStatus("running");
-  EXPECT_EQ(text, "");
+  EXPECT_EQ(message.text, "");
+}
+
+TEST_F(Window, TellsOfAFullDisk) {
+  const std::string out = folder_.path("out.raw");
+  std::filesystem::create_symlink("/dev/full", out);
+  window_.set_input_name("null");
+  window_.set_output_name(QString::fromStdString(out));
+  for (const bool quits : {false, true}) {
+    WaitForStatus("not started");
+    Press("Start");
+    WaitForStatus("error, ");
+    WaitForStatus("No space left on device");
+    Reader message;
+    quits ? void(window_.close()) : Press("Stop");
+    EXPECT_THAT(message.reason, HasSubstr("out.raw"));
+  }
+}
+
+TEST_F(Window, AnotherEffectLeavesTheRecordingAlone) {
+  const std::string other = folder_.path("other.raw");
+  window_.set_input_name("rtnull");
+  window_.set_output_name(QString::fromStdString(folder_.path("out.raw")));
+  Press("Start");
+  WaitForStatus("running");
+  window_.set_output_name(QString::fromStdString(other));
+  ChooseAmplify();
+  WaitForStatus("running");
+  EXPECT_FALSE(std::filesystem::exists(other));
+  Press("Start");
+  WaitForStatus("running");
+  EXPECT_TRUE(std::filesystem::exists(other));
 }
 
 }  // namespace

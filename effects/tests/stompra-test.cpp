@@ -12,11 +12,7 @@ using testing::HasSubstr;
 namespace {
 
 constexpr char kDesk[] = R"sh(
-    Xvfb -displayfd 3 -screen 0 1000x600x24 3>display 2>/dev/null &
-    xvfb=$!
-    trap 'kill $xvfb' EXIT
-    until [ -s display ]; do sleep 0.01; done
-    export DISPLAY=:$(cat display) HOME=$PWD XDG_RUNTIME_DIR=$PWD DBUS_SESSION_BUS_ADDRESS=none:
+    export HOME=$PWD XDG_RUNTIME_DIR=$PWD DBUS_SESSION_BUS_ADDRESS=none:
     export ASAN_OPTIONS=verify_asan_link_order=0  # the sound card's library is loaded before
     wait_a_moment() { kill -0 $stompra && sleep 0.01 || exit 1; }
     open() {
@@ -30,7 +26,7 @@ constexpr char kDesk[] = R"sh(
     close() { xdotool key ctrl+q; wait $stompra; }
 )sh";
 
-/// Runs shell text in a folder, with a sound card and a display.
+/// Runs shell text in a folder, with a sound card.
 house::Outcome RunAtDesk(const house::ScratchFolder& folder, const std::string& text) {
   return house::RunWithHardware("cd " + folder.path() + kDesk + text);
 }
