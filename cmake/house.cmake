@@ -1,5 +1,5 @@
 # What every folder's CMakeLists.txt uses: the compiler's settings, the layout of build/, and
-# functions for libraries' tests and benchmarks.
+# functions for folders, programs, tests and benchmarks.
 
 include(GNUInstallDirs)
 
@@ -30,9 +30,9 @@ if(HOUSE_SANITIZE)
 endif()
 
 find_program(CCACHE ccache)
-if(CCACHE)
-  set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
-  set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
+if(CCACHE)  # what one checkout or build folder has compiled serves the others
+  set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+  set(CMAKE_C_COMPILER_LAUNCHER ${CMAKE_CXX_COMPILER_LAUNCHER})
 endif()
 find_program(LLD ld.lld)
 if(LLD)
@@ -52,29 +52,66 @@ target_compile_definitions(house_prefix INTERFACE PREFIX="${HOUSE_PREFIX}")
 
 find_package(Threads REQUIRED)
 find_package(PkgConfig REQUIRED)
-find_package(GTest REQUIRED)
-find_package(benchmark REQUIRED)
 
-# house_program(NAME SOURCES file... [LIBS library...])
+# Tests and benchmarks are built by this target only. Without GoogleTest, which ./check installs,
+# CMake still knows them.
+add_custom_target(checks)
+find_package(GTest QUIET)
+foreach(library GTest::gmock GTest::gtest_main)
+  if(NOT TARGET ${library})
+    add_library(${library} INTERFACE IMPORTED)
+  endif()
+endforeach()
+
+execute_process(COMMAND ${CMAKE_SOURCE_DIR}/cmake/missing-packages
+                OUTPUT_VARIABLE HOUSE_MISSING COMMAND_ERROR_IS_FATAL ANY)
+string(REPLACE "\n" ";" HOUSE_MISSING "${HOUSE_MISSING}")
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS
+             ${CMAKE_SOURCE_DIR}/packages.txt /var/lib/dpkg/status)
+
+# house_folders(FOLDER...)
 #
-# A program of the installed system.
+# Adds those folders that exist and whose packages (packages.txt) are installed.
+function(house_folders)
+  foreach(folder ${ARGN})
+    file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR}/${folder})
+    set(missing ${HOUSE_MISSING})
+    list(FILTER missing INCLUDE REGEX "^${path} ")
+    if(missing)
+      string(REPLACE "${path} " "" missing "${missing}")
+      list(JOIN missing " " missing)
+      message(STATUS "${path}/ is left out. It needs ${missing}")
+    elseif(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${folder}/CMakeLists.txt)
+      add_subdirectory(${folder})
+    endif()
+  endforeach()
+endfunction()
+
+# house_program(NAME [OUTPUT_NAME program] SOURCES file... [LIBS library...])
+#
+# A program of the installed system. `./run PROGRAM` finds it by this line, so its name stands here
+# as it is. OUTPUT_NAME is for names that CMake keeps for itself, such as `test`.
 function(house_program name)
-  cmake_parse_arguments(arg "" "" "SOURCES;LIBS" ${ARGN})
+  cmake_parse_arguments(arg "" "OUTPUT_NAME" "SOURCES;LIBS" ${ARGN})
   add_executable(${name} ${arg_SOURCES})
   target_link_libraries(${name} PRIVATE ${arg_LIBS})
+  if(arg_OUTPUT_NAME)
+    set_target_properties(${name} PROPERTIES OUTPUT_NAME ${arg_OUTPUT_NAME})
+  endif()
   install(TARGETS ${name})
 endfunction()
 
 # house_test(NAME SOURCES file... [LIBS library...] [SPACE | SERVER] [HARDWARE]
-#            [TIMEOUT seconds])
+#            [DISPLAY WIDTHxHEIGHT] [TIMEOUT seconds])
 #
 # One GoogleTest program, run by CTest as one test. SPACE gives it a /dev/shm and an IPC space of
 # its own; SERVER also a running audio server; HARDWARE a MIDI sequencer, a sound card and OSS
-# devices. Programs that the test starts are found through HOUSE_BUILD, the build folder's path,
-# which is set in its environment.
+# devices; DISPLAY an X server. HOUSE_BUILD and HOUSE_SOURCE in its environment are the paths of the
+# build folder, where programs are found, and of the sources.
 function(house_test name)
-  cmake_parse_arguments(arg "SPACE;SERVER;HARDWARE" "TIMEOUT" "SOURCES;LIBS" ${ARGN})
-  add_executable(${name} ${arg_SOURCES})
+  cmake_parse_arguments(arg "SPACE;SERVER;HARDWARE" "DISPLAY;TIMEOUT" "SOURCES;LIBS" ${ARGN})
+  add_executable(${name} EXCLUDE_FROM_ALL ${arg_SOURCES})
+  add_dependencies(checks ${name})
   target_link_libraries(${name} PRIVATE ${arg_LIBS} GTest::gmock GTest::gtest_main)
   target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/testing)
   target_compile_options(${name} PRIVATE -O0)  # quicker to build
@@ -86,6 +123,9 @@ function(house_test name)
   elseif(arg_SPACE)
     set(launcher ${CMAKE_SOURCE_DIR}/testing/private-space)
   endif()
+  if(arg_DISPLAY)
+    list(APPEND launcher ${CMAKE_SOURCE_DIR}/testing/with-display ${arg_DISPLAY})
+  endif()
   if(arg_HARDWARE)
     list(APPEND launcher ${CMAKE_SOURCE_DIR}/testing/with-hardware ${CMAKE_BINARY_DIR})
     add_dependencies(${name} sequencer-hub hardware asound_module_pcm_soundcard
@@ -95,8 +135,8 @@ function(house_test name)
   if(NOT arg_TIMEOUT)
     set(arg_TIMEOUT 300)
   endif()
-  set_tests_properties(${name} PROPERTIES TIMEOUT ${arg_TIMEOUT}
-                       ENVIRONMENT "HOUSE_BUILD=${CMAKE_BINARY_DIR};LC_ALL=C.UTF-8")
+  set_tests_properties(${name} PROPERTIES TIMEOUT ${arg_TIMEOUT} ENVIRONMENT
+    "HOUSE_BUILD=${CMAKE_BINARY_DIR};HOUSE_SOURCE=${CMAKE_SOURCE_DIR};LC_ALL=C.UTF-8")
   if(arg_HARDWARE)  # its library is loaded before the sanitizer's
     set_property(TEST ${name} APPEND PROPERTY ENVIRONMENT ASAN_OPTIONS=verify_asan_link_order=0)
   endif()
@@ -107,7 +147,8 @@ endfunction()
 # A program that prints rows of the speed table; `./check --bench` runs every build/bench/*.
 function(house_bench name)
   cmake_parse_arguments(arg "" "" "SOURCES;LIBS" ${ARGN})
-  add_executable(${name} ${arg_SOURCES})
+  add_executable(${name} EXCLUDE_FROM_ALL ${arg_SOURCES})
+  add_dependencies(checks ${name})
   target_link_libraries(${name} PRIVATE ${arg_LIBS})
   target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/testing)
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)

@@ -235,8 +235,6 @@ int Hub::Control(int number, uint32_t command, char* record) {
     case SNDRV_SEQ_IOCTL_PVERSION:
       *reinterpret_cast<int*>(record) = SNDRV_SEQ_VERSION;
       return 0;
-    case SNDRV_SEQ_IOCTL_USER_PVERSION:
-      return 0;
     case SNDRV_SEQ_IOCTL_CLIENT_ID:
       *reinterpret_cast<int*>(record) = number;
       return 0;

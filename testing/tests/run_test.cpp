@@ -11,13 +11,16 @@ using testing::HasSubstr;
 namespace {
 
 house::Outcome RunScript(const std::string& text) {
-  return house::Run("run() { '" HOUSE_SOURCE "/run' \"$@\"; }\n" +
-                    // Its stand-ins are loaded before a sanitizer's library.
-                    ("export ASAN_OPTIONS=verify_asan_link_order=0\n" + text));
+  return house::Run(
+      "run() { \"$HOUSE_SOURCE/run\" \"$@\"; }\n"
+      // Its stand-ins are loaded before a sanitizer's library.
+      "export ASAN_OPTIONS=verify_asan_link_order=0\n" +
+      text);
 }
 
 TEST(Run, LeavesTheCommandAsItIs) {
-  EXPECT_EQ(RunScript("printf 'in\\n' | run cat; run printf '%s|' 'a  b' '*' ''").output,
+  EXPECT_EQ(RunScript("exec 2>/dev/null; printf 'in\\n' | run cat; run printf '%s|' 'a  b' '*' ''")
+                .output,
             "in\na  b|*||");
   EXPECT_EQ(RunScript("run sh -c 'exit 7'").status, 7);
   EXPECT_EQ(RunScript("run leave").status, 127);  // not one of the script's own functions
@@ -33,7 +36,7 @@ TEST(Run, EndsWithItsCommandOnCtrlC) {
       while :; do sleep 0.01; done
 END
     # Ctrl-C goes to everybody in the terminal's foreground.
-    env --default-signal=INT setsid ')sh" HOUSE_SOURCE R"sh(/run' bash patient &
+    env --default-signal=INT setsid "$HOUSE_SOURCE/run" bash patient &
     until [ -e up ]; do sleep 0.01; done
     kill -INT -$!
     wait $!
@@ -68,6 +71,29 @@ TEST(Run, ShowsTheMainJobWithoutADisplay) {
   ASSERT_NE(loudest, std::string::npos) << run.output;
   EXPECT_GT(std::stod(run.output.substr(loudest + 18)), 0.1);
   EXPECT_TRUE(std::filesystem::exists(house::BuildFolder() + "/demo/window.png"));
+}
+
+// What a fresh machine has when ./run builds the first time.
+TEST(Packages, ServerAndStandInsNeedOnlyTheirOwn) {
+  const house::ScratchFolder scratch;
+  const house::Outcome run = house::Run("cd " + scratch.path() + R"sh(
+    mkdir bin
+    cat > bin/dpkg-query <<'END'
+      #!/bin/sh
+      grep -Ew 'house|server|testing' "$HOUSE_SOURCE/packages.txt" | sed 's/ .*//; s/^/installed /'
+END
+    chmod +x bin/dpkg-query
+    export PATH=$PWD/bin:$PATH
+    cmake -S "$HOUSE_SOURCE" -B build -G Ninja -DCMAKE_DISABLE_FIND_PACKAGE_GTest=ON &&
+      ninja -C build -n server/all testing/all
+)sh");
+  EXPECT_EQ(run.status, 0) << run.output;
+  EXPECT_THAT(run.output, HasSubstr("effects/ is left out. It needs qt6-base-dev"));
+}
+
+TEST(Packages, OutsideProgramsStartInAnyTerminal) {
+  const house::Outcome run = house::Run("cd /; env -i ffmpeg -version");
+  EXPECT_EQ(run.status, 0) << run.output;
 }
 
 }  // namespace

@@ -131,4 +131,15 @@ assert mixer.get(oss.SOUND_MIXER_VOLUME) == (30, 40)
   EXPECT_GE(Seconds(start), 1.0);
 }
 
+TEST(StandIns, DisplaysNeverMeet) {
+  const house::Outcome run = house::Run(R"sh(
+    for width in $(seq 201 240); do
+      with-display ${width}x100 sh -c "xdotool getdisplaygeometry | grep '^$width 100'" &
+    done | wc -l
+    with-display 640x480 sh -c 'exit 7'
+)sh");
+  EXPECT_EQ(run.output, "40\n");
+  EXPECT_EQ(run.status, 7);
+}
+
 }  // namespace
