@@ -1,13 +1,13 @@
 #include "basics/safe_file.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
-#include <utility>
 
 namespace {
 
@@ -33,6 +33,28 @@ std::error_code WriteInPlace(const std::string& path, std::string_view content) 
   return error;
 }
 
+/// A new file, or what a killed program has left of one. EWOULDBLOCK: it is somebody else's.
+int OpenOwn(const std::string& path) {
+  struct stat opened, present;
+  const int descriptor = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0666);
+  if (descriptor < 0) {
+    const int error = errno;
+    errno = lstat(path.c_str(), &present) == 0 ? EWOULDBLOCK : error;
+    return -1;
+  }
+  if (flock(descriptor, LOCK_EX | LOCK_NB) == 0 && fstat(descriptor, &opened) == 0) {
+    // The one before may have put it in its target's place just now.
+    if (stat(path.c_str(), &present) == 0 && present.st_ino == opened.st_ino &&
+        ftruncate(descriptor, 0) == 0)
+      return descriptor;
+    errno = EWOULDBLOCK;
+  }
+  const int error = errno;
+  close(descriptor);
+  errno = error;
+  return -1;
+}
+
 }  // namespace
 
 std::error_code ReplaceFile(const std::string& path, std::string_view content) {
@@ -45,14 +67,12 @@ std::error_code ReplaceFile(const std::string& path, std::string_view content) {
 
 FileReplacement::FileReplacement(const std::string& target) {
   target_ = std::filesystem::weakly_canonical(target, error_).string();
-  if (error_) return;
-  for (int i = 0; descriptor_ < 0 && i < 100; i++) {
+  for (int i = 0; !error_ && descriptor_ < 0; i++) {
     path_ = target_ + ".new" + std::to_string(i);
-    descriptor_ = open(path_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    if (descriptor_ < 0 && errno != EEXIST) break;
+    descriptor_ = OpenOwn(path_);
+    if (descriptor_ < 0 && errno != EWOULDBLOCK) error_ = LastError();
   }
-  if (descriptor_ < 0) {
-    error_ = LastError();
+  if (error_) {
     path_.clear();
     return;
   }
@@ -64,8 +84,8 @@ FileReplacement::FileReplacement(const std::string& target) {
 }
 
 FileReplacement::~FileReplacement() {
-  if (descriptor_ >= 0) close(descriptor_);
   if (!path_.empty()) unlink(path_.c_str());
+  if (descriptor_ >= 0) close(descriptor_);
 }
 
 std::error_code FileReplacement::Write(std::string_view content) {
@@ -76,7 +96,7 @@ std::error_code FileReplacement::Write(std::string_view content) {
 std::error_code FileReplacement::Commit() {
   if (error_) return error_;
   if (fsync(descriptor_) != 0) return error_ = LastError();
-  if (close(std::exchange(descriptor_, -1)) != 0) return error_ = LastError();
+  // While it is still open, and so still ours.
   if (rename(path_.c_str(), target_.c_str()) != 0) return error_ = LastError();
   path_.clear();
   return {};

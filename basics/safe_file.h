@@ -25,7 +25,7 @@ class FileReplacement {
     if (!error_) error_ = error;
   }
 
-  /// Open for writing until Commit; -1 after an error.
+  /// Open for writing; -1 when it could not be made.
   int descriptor() const { return descriptor_; }
   /// The new file's name until Commit: the target's with ".new" and a number behind it. Empty when
   /// it could not be made.

@@ -135,8 +135,9 @@ function(house_test name)
   if(NOT arg_TIMEOUT)
     set(arg_TIMEOUT 300)
   endif()
-  set_tests_properties(${name} PROPERTIES TIMEOUT ${arg_TIMEOUT} ENVIRONMENT
-    "HOUSE_BUILD=${CMAKE_BINARY_DIR};HOUSE_SOURCE=${CMAKE_SOURCE_DIR};LC_ALL=C.UTF-8")
+  set(environment HOUSE_BUILD=${CMAKE_BINARY_DIR} HOUSE_SOURCE=${CMAKE_SOURCE_DIR} LC_ALL=C.UTF-8
+      LSAN_OPTIONS=print_suppressions=0:suppressions=${CMAKE_SOURCE_DIR}/testing/leaks)
+  set_tests_properties(${name} PROPERTIES TIMEOUT ${arg_TIMEOUT} ENVIRONMENT "${environment}")
   if(arg_HARDWARE)  # its library is loaded before the sanitizer's
     set_property(TEST ${name} APPEND PROPERTY ENVIRONMENT ASAN_OPTIONS=verify_asan_link_order=0)
   endif()

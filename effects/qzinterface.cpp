@@ -150,7 +150,7 @@ void QZInterface::stop_processing() {
 }
 
 void QZInterface::update_processing_parameters() {
-  if (control_.is_running()) {
+  if (control_.is_engine_busy()) {
     chooser_->update_results();
     const CHAIN_OPERATOR& chosen = chooser_->current_operator();
     control_.select_chainsetup(kSetup);
@@ -166,7 +166,7 @@ void QZInterface::update_processing_parameters() {
 }
 
 void QZInterface::update_processing_operator() {
-  if (control_.is_running()) play(false, false);
+  if (control_.is_engine_busy()) play(false, false);
   fit_to_desktop();
 }
 

@@ -46,6 +46,14 @@ TEST(ReplaceFile, KeepsTheOldFileWhenTheDiskIsFull) {
   EXPECT_EQ(ReplaceFile(folder.path("no/such/song"), "x"), std::errc::no_such_file_or_directory);
 }
 
+TEST(ReplaceFile, TidiesUpBehindAKilledProgram) {
+  house::ScratchFolder folder;
+  folder.write("song.new0", "half a so");
+  EXPECT_FALSE(ReplaceFile(folder.path("song"), "x"));
+  EXPECT_EQ(folder.read("song"), "x");
+  EXPECT_EQ(CountFiles(folder.path()), 1u);
+}
+
 TEST(FileReplacement, ChangesNothingWithoutCommit) {
   house::ScratchFolder folder;
   const std::string file = folder.write("song", "old");

@@ -51,16 +51,35 @@ struct Card {
   double rate = 0;      // frames a second, as this card's clock counts them
   int64_t started = 0;  // when the current run began
   uint64_t moved = 0;   // frames taken from the program or given to it
+  snd_pcm_uframes_t stop_threshold = 0;
   std::vector<Incident> incidents = ReadIncidents();
   bool short_transfers = false;
+
+  // Playback: what waits in the card's buffer can still be changed.
   soundcard::Recorder recorder;
+  std::vector<char> buffer;
+  size_t frame_bytes = 0;
+  uint64_t played = 0;  // frames since the run began
+
   soundcard::Source source;
+  uint64_t first = 0, next = 0;  // frames of the source: the run's first one, the program's next
 
   /// Frames moved since this run began.
   uint64_t Elapsed() const { return static_cast<uint64_t>((Now() - started) * rate / 1e9); }
 };
 
 Card& CardOf(snd_pcm_ioplug_t* io) { return *static_cast<Card*>(io->private_data); }
+
+/// Plays the buffer until that frame of the run. A program that is late hears old sound again.
+void Play(snd_pcm_ioplug_t* io, uint64_t until) {
+  Card& card = CardOf(io);
+  while (card.played < until) {
+    const uint64_t at = card.played % io->buffer_size;
+    const uint64_t count = std::min(until - card.played, io->buffer_size - at);
+    card.recorder.Write(&card.buffer[at * card.frame_bytes], count * card.frame_bytes);
+    card.played += count;
+  }
+}
 
 int Start(snd_pcm_ioplug_t* io) {
   Card& card = CardOf(io);
@@ -77,35 +96,40 @@ int Stop(snd_pcm_ioplug_t* io) {
   Card& card = CardOf(io);
   const itimerspec off{};
   timerfd_settime(card.timer, 0, &off, nullptr);
+  if (io->stream == SND_PCM_STREAM_PLAYBACK) Play(io, io->appl_ptr);
+  return 0;
+}
+
+int Prepare(snd_pcm_ioplug_t* io) {
+  Card& card = CardOf(io);
+  card.played = 0;
+  card.first = card.next;
   return 0;
 }
 
 snd_pcm_sframes_t Pointer(snd_pcm_ioplug_t* io) {
   Card& card = CardOf(io);
   if (io->state != SND_PCM_STATE_RUNNING && io->state != SND_PCM_STATE_DRAINING) return io->hw_ptr;
-  uint64_t position = card.Elapsed();
+  const bool playback = io->stream == SND_PCM_STREAM_PLAYBACK;
   if (!card.incidents.empty() && card.moved >= card.incidents.front().frame) {
     const std::string kind = card.incidents.front().kind;
     card.incidents.erase(card.incidents.begin());
     if (kind == "short") {
       card.short_transfers = true;
-    } else if (kind == "suspend") {
-      snd_pcm_ioplug_set_state(io, SND_PCM_STATE_SUSPENDED);
-      return io->hw_ptr;
-    } else if (kind == "unplug") {
-      snd_pcm_ioplug_set_state(io, SND_PCM_STATE_DISCONNECTED);
-      return io->hw_ptr;
     } else {
-      return -EPIPE;
+      if (playback) Play(io, io->appl_ptr);
+      if (kind != "suspend" && kind != "unplug") return -EPIPE;
+      snd_pcm_ioplug_set_state(
+          io, kind == "suspend" ? SND_PCM_STATE_SUSPENDED : SND_PCM_STATE_DISCONNECTED);
+      return io->hw_ptr;
     }
   }
-  const bool playback = io->stream == SND_PCM_STREAM_PLAYBACK;
+  uint64_t position = card.Elapsed();
   const uint64_t limit = playback ? io->appl_ptr : io->appl_ptr + io->buffer_size;
-  if (position > limit) {
-    if (io->state != SND_PCM_STATE_DRAINING) return -EPIPE;
-    position = limit;
-  }
-  return static_cast<snd_pcm_sframes_t>(position);
+  if (io->state == SND_PCM_STATE_DRAINING) position = std::min(position, limit);
+  const bool xrun = position > limit + (card.stop_threshold - io->buffer_size);
+  if (playback) Play(io, xrun ? limit : position);
+  return xrun ? -EPIPE : static_cast<snd_pcm_sframes_t>(position);
 }
 
 void Encode(int16_t sample, snd_pcm_format_t format, char* to) {
@@ -136,15 +160,22 @@ snd_pcm_sframes_t Transfer(snd_pcm_ioplug_t* io, const snd_pcm_channel_area_t* a
   Card& card = CardOf(io);
   if (card.short_transfers) size = std::min<snd_pcm_uframes_t>(size, 7);
   const unsigned sample_bytes = snd_pcm_format_physical_width(io->format) / 8;
-  for (snd_pcm_uframes_t frame = offset; frame < offset + size; ++frame) {
+  for (snd_pcm_uframes_t i = 0; i < size; ++i) {
+    uint64_t position = io->appl_ptr + i;
+    char* buffered = &card.buffer[position % io->buffer_size * card.frame_bytes];
+    if (io->hw_ptr > position + io->buffer_size) {  // newer sound has taken its place
+      position += (io->hw_ptr - position - 1) / io->buffer_size * io->buffer_size;
+    }
+    card.source.Seek(card.first + position);
     for (unsigned channel = 0; channel < io->channels; ++channel) {
       const snd_pcm_channel_area_t& area = areas[channel];
-      char* sample = static_cast<char*>(area.addr) + (area.first + frame * area.step) / 8;
+      char* sample = static_cast<char*>(area.addr) + (area.first + (offset + i) * area.step) / 8;
       if (io->stream == SND_PCM_STREAM_PLAYBACK)
-        card.recorder.Write(sample, sample_bytes);
+        std::memcpy(buffered + channel * sample_bytes, sample, sample_bytes);
       else
         Encode(card.source.Next(channel, io->channels), io->format, sample);
     }
+    card.next = card.first + position + 1;
   }
   card.moved += size;
   return size;
@@ -153,12 +184,18 @@ snd_pcm_sframes_t Transfer(snd_pcm_ioplug_t* io, const snd_pcm_channel_area_t* a
 int SetHardware(snd_pcm_ioplug_t* io, snd_pcm_hw_params_t*) {
   Card& card = CardOf(io);
   card.rate = soundcard::TrueRate(io->rate);
+  card.frame_bytes = io->channels * snd_pcm_format_physical_width(io->format) / 8;
+  card.buffer.assign(io->buffer_size * card.frame_bytes, 0);
   if (io->stream == SND_PCM_STREAM_PLAYBACK)
     card.recorder.Open(io->format == SND_PCM_FORMAT_FLOAT_LE ? 3 : 1,
                        snd_pcm_format_physical_width(io->format), io->channels, io->rate);
   else
     card.source.Open();
   return 0;
+}
+
+int SetSoftware(snd_pcm_ioplug_t* io, snd_pcm_sw_params_t* params) {
+  return snd_pcm_sw_params_get_stop_threshold(params, &CardOf(io).stop_threshold);
 }
 
 /// Goes on where the card was suspended. ALSA ignores a failure of this call.
@@ -198,6 +235,8 @@ constexpr snd_pcm_ioplug_callback_t MakeCallbacks() {
   callbacks.transfer = Transfer;
   callbacks.close = Close;
   callbacks.hw_params = SetHardware;
+  callbacks.sw_params = SetSoftware;
+  callbacks.prepare = Prepare;
   callbacks.resume = Resume;
   callbacks.poll_revents = PollEvents;
   return callbacks;

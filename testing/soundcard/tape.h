@@ -31,6 +31,8 @@ class Recorder {
 class Source {
  public:
   void Open();
+  /// From the start of the file.
+  void Seek(size_t frame) { frame_ = frame; }
   /// The next sample for a card of so many channels, as 16 bits.
   int16_t Next(unsigned channel, unsigned channels);
 
