@@ -1,0 +1,313 @@
+#include "sampler/driver/bank.h"
+
+#include <fcntl.h>
+#include <glib.h>
+#include <libxml/chvalid.h>
+#include <libxml/parser.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+
+#include "basics/number_text.h"
+#include "basics/safe_file.h"
+#include "sampler/engine/patch.h"
+
+namespace {
+
+using Document = std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)>;
+
+// ---- Values as text
+
+const xmlChar* xml(const std::string& text) {
+  return reinterpret_cast<const xmlChar*>(text.c_str());
+}
+
+/// Converted by GLib, or nothing when that text can't be.
+std::optional<std::string> convert(const std::string& text, const char* to, const char* from) {
+  const std::unique_ptr<char, decltype(&g_free)> result(
+      g_convert(text.data(), text.size(), to, from, nullptr, nullptr, nullptr), g_free);
+  if (!result) return {};
+  return result.get();
+}
+
+/// What XML can hold. The bytes of a path that isn't UTF-8 become the characters of those numbers.
+std::string to_xml(const std::string& text) {
+  if (!g_utf8_validate(text.data(), text.size(), nullptr)) {
+    return to_xml(*convert(text, "UTF-8", "ISO-8859-1"));
+  }
+  std::string legal;
+  for (const char* at = text.c_str(); *at;) {
+    const char* const next = g_utf8_next_char(at);
+    if (xmlIsCharQ(g_utf8_get_char(at))) legal.append(at, next);
+    at = next;
+  }
+  return legal;
+}
+
+struct Text {
+  static std::string write(const std::string& value) { return to_xml(value); }
+  static std::optional<std::string> read(const std::string& text) { return text; }
+};
+
+/// What a text begins with; 0 when that is no number, and nothing without a text.
+template <typename Number>
+std::optional<Number> read_number(std::string text) {
+  std::replace(text.begin(), text.end(), ',', '.');  // older banks have the user's decimal sign
+  const char* at = text.c_str();
+  while (g_ascii_isspace(*at)) ++at;
+  if (*at == '+') ++at;
+  Number value = 0;
+  const std::errc error = std::from_chars(at, text.c_str() + text.size(), value).ec;
+  if (text.empty() || error == std::errc::result_out_of_range) return {};
+  return value;
+}
+
+struct Integer {
+  static std::string write(int value) { return std::to_string(value); }
+  static std::optional<int> read(const std::string& text) { return read_number<int>(text); }
+};
+
+struct Real {
+  static std::string write(float value) { return NumberText(value, 6); }
+  static std::optional<float> read(const std::string& text) { return read_number<float>(text); }
+};
+
+struct Flag {
+  static std::string write(int value) { return value ? "yes" : "no"; }
+  static std::optional<int> read(const std::string& text) { return text == "yes"; }
+};
+
+struct Shape {
+  static constexpr std::array<const char*, 4> names = {"sine", "triangle", "saw", "square"};
+  static std::string write(int value) { return names[value >= 0 && value < 4 ? value : 0]; }
+  static std::optional<int> read(const std::string& text) {
+    const auto name = std::find(names.begin(), names.end(), text);
+    if (name == names.end()) return {};
+    return static_cast<int>(name - names.begin());
+  }
+};
+
+// ---- Elements of a patch
+
+/// `type` is the parameter, for those that each of them has.
+struct Element {
+  const char* name;
+  std::string (*write)(int id, int type);
+  void (*read)(int id, int type, const std::string& text);
+};
+
+template <typename Format, auto get, auto set>
+constexpr Element setting(const char* name) {
+  return {name, [](int id, int) { return Format::write(get(id)); },
+          [](int id, int, const std::string& text) {
+            if (const auto value = Format::read(text)) set(id, *value);
+          }};
+}
+
+template <typename Format, typename Value, int (*get)(int, int, Value*),
+          int (*set)(int, int, Value)>
+constexpr Element param_setting(const char* name) {
+  return {name,
+          [](int id, int type) {
+            Value value{};
+            get(id, type, &value);
+            return Format::write(value);
+          },
+          [](int id, int type, const std::string& text) {
+            if (const auto value = Format::read(text)) set(id, type, *value);
+          }};
+}
+
+std::string write_file(int id, int) {
+  const std::string file = patch_get_sample_name(id);
+  return to_xml(file.empty() ? patch_get_missing_sample(id) : file);
+}
+
+/// The text itself, or else the bytes that it may stand for.
+std::optional<std::string> find_file(const std::string& text) {
+  for (const auto& path : {std::optional(text), convert(text, "ISO-8859-1", "UTF-8")}) {
+    std::error_code ignored;
+    if (path && std::filesystem::is_regular_file(*path, ignored)) return path;
+  }
+  return {};
+}
+
+// In the order of the file. Older programs need the sample before its points, and the loop last.
+constexpr Element settings[] = {
+    setting<Text, patch_get_name, patch_set_name>("name"),
+    {"file", write_file, [](int, int, const std::string&) {}},  // see read_sample
+    setting<Integer, patch_get_channel, patch_set_channel>("channel"),
+    setting<Integer, patch_get_note, patch_set_note>("note"),
+    setting<Real, patch_get_volume, patch_set_volume>("volume"),
+    setting<Real, patch_get_panning, patch_set_panning>("pan"),
+    setting<Integer, patch_get_play_mode, patch_set_play_mode>("play_mode"),
+    setting<Integer, patch_get_cut, patch_set_cut>("cut"),
+    setting<Integer, patch_get_cut_by, patch_set_cut_by>("cut_by"),
+    setting<Integer, patch_get_range, patch_set_range>("range"),
+    setting<Integer, patch_get_lower_note, patch_set_lower_note>("lower_note"),
+    setting<Integer, patch_get_upper_note, patch_set_upper_note>("upper_note"),
+    setting<Integer, patch_get_sample_start, patch_set_sample_start>("sample_start"),
+    setting<Integer, patch_get_sample_stop, patch_set_sample_stop>("sample_stop"),
+    setting<Integer, patch_get_loop_start, patch_set_loop_start>("loop_start"),
+    setting<Integer, patch_get_loop_stop, patch_set_loop_stop>("loop_stop"),
+    setting<Real, patch_get_cutoff, patch_set_cutoff>("cutoff"),
+    setting<Real, patch_get_resonance, patch_set_resonance>("resonance"),
+    setting<Real, patch_get_pitch, patch_set_pitch>("pitch"),
+    setting<Integer, patch_get_pitch_steps, patch_set_pitch_steps>("pitch_steps"),
+    setting<Flag, patch_get_portamento, patch_set_portamento>("portamento"),
+    setting<Real, patch_get_portamento_time, patch_set_portamento_time>("portamento_time"),
+    setting<Flag, patch_get_monophonic, patch_set_monophonic>("monophonic"),
+    setting<Flag, patch_get_legato, patch_set_legato>("legato"),
+};
+
+constexpr const char* params[PATCH_PARAM_COUNT] = {"volume_", "panning_", "cutoff_", "resonance_",
+                                                   "pitch_"};
+constexpr Element param_settings[] = {
+    param_setting<Real, float, patch_get_env_attack, patch_set_env_attack>("a"),
+    param_setting<Flag, int, patch_get_env_on, patch_set_env_on>("env_on"),
+    param_setting<Real, float, patch_get_env_amt, patch_set_env_amt>("amt"),
+    param_setting<Real, float, patch_get_env_decay, patch_set_env_decay>("d"),
+    param_setting<Real, float, patch_get_env_sustain, patch_set_env_sustain>("s"),
+    param_setting<Real, float, patch_get_env_release, patch_set_env_release>("r"),
+    param_setting<Real, float, patch_get_env_delay, patch_set_env_delay>("delay"),
+    param_setting<Real, float, patch_get_env_hold, patch_set_env_hold>("hold"),
+    param_setting<Real, float, patch_get_lfo_amt, patch_set_lfo_amt>("lfo_amt"),
+    param_setting<Flag, int, patch_get_lfo_on, patch_set_lfo_on>("lfo_on"),
+    param_setting<Real, float, patch_get_vel_amount, patch_set_vel_amount>("vel_amt"),
+    param_setting<Real, float, patch_get_lfo_attack, patch_set_lfo_attack>("lfo_a"),
+    param_setting<Real, float, patch_get_lfo_delay, patch_set_lfo_delay>("lfo_delay"),
+    param_setting<Real, float, patch_get_lfo_beats, patch_set_lfo_beats>("lfo_beats"),
+    param_setting<Real, float, patch_get_lfo_freq, patch_set_lfo_freq>("lfo_freq"),
+    param_setting<Flag, int, patch_get_lfo_global, patch_set_lfo_global>("lfo_global"),
+    param_setting<Flag, int, patch_get_lfo_sync, patch_set_lfo_sync>("lfo_sync"),
+    param_setting<Flag, int, patch_get_lfo_positive, patch_set_lfo_positive>("lfo_positive"),
+    param_setting<Shape, int, patch_get_lfo_shape, patch_set_lfo_shape>("lfo_shape"),
+};
+
+/// Calls work(name, element, type) for all elements of a patch, in the file's order.
+template <typename Work>
+void each_element(Work work) {
+  for (const Element& element : settings) work(element.name, element, 0);
+  for (int type = 0; type < PATCH_PARAM_COUNT; ++type) {
+    for (const Element& element : param_settings) {
+      const std::string name = std::string(params[type]) + element.name;
+      if (name != "volume_amt") work(name, element, type);
+    }
+  }
+}
+
+// ---- The file
+
+void write_patch(xmlNode* root, int id) {
+  xmlNode* const patch = xmlNewChild(root, nullptr, xml("patch"), nullptr);
+  each_element([&](const std::string& name, const Element& element, int type) {
+    const std::string text = element.write(id, type);
+    if (name != "file" || !text.empty()) xmlNewTextChild(patch, nullptr, xml(name), xml(text));
+  });
+}
+
+using Texts = std::map<std::string, std::string>;
+
+/// Entities that the file declares itself are left out: they could be endless.
+Texts read_texts(const xmlNode* patch) {
+  Texts texts;
+  for (const xmlNode* node = patch->children; node; node = node->next) {
+    if (node->type != XML_ELEMENT_NODE) continue;
+    std::string& text = texts[reinterpret_cast<const char*>(node->name)];
+    text.clear();
+    for (const xmlNode* part = node->children; part; part = part->next) {
+      if (part->type != XML_TEXT_NODE && part->type != XML_CDATA_SECTION_NODE) continue;
+      text += reinterpret_cast<const char*>(part->content);
+    }
+  }
+  return texts;
+}
+
+/// Until it is loaded, the sample counts as missing. Answers the file to load.
+std::optional<std::string> read_sample(int id, const Texts& texts) {
+  const auto file = texts.find("file");
+  if (file == texts.end() || file->second.empty()) return {};
+  const auto point = [&](const char* name) {
+    const auto text = texts.find(name);
+    return text == texts.end() ? 0 : Integer::read(text->second).value_or(0);
+  };
+  patch_set_missing_sample(
+      id, file->second,
+      {point("sample_start"), point("sample_stop"), point("loop_start"), point("loop_stop")});
+  return find_file(file->second);
+}
+
+/// The settings whose names begin so.
+void read_settings(int id, const Texts& texts, std::string_view prefix) {
+  each_element([&](const std::string& name, const Element& element, int type) {
+    const auto text = texts.find(name);
+    if (text != texts.end() && name.starts_with(prefix)) element.read(id, type, text->second);
+  });
+}
+
+Document parse(const std::string& path) {
+  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  Document document(file < 0 ? nullptr : xmlReadFd(file, nullptr, nullptr, XML_PARSE_NONET),
+                    xmlFreeDoc);
+  if (file >= 0) close(file);
+  return document;
+}
+
+int refuse(const std::string& reason) {
+  std::fprintf(stderr, "beef_read: %s\n", reason.c_str());
+  return -1;
+}
+
+}  // namespace
+
+int beef_write(const std::string& path) {
+  const Document document(xmlNewDoc(xml("1.0")), xmlFreeDoc);
+  xmlNode* const root = xmlNewNode(nullptr, xml("beef"));
+  xmlDocSetRootElement(document.get(), root);
+  for (const int id : patch_dump()) write_patch(root, id);
+
+  xmlChar* text = nullptr;
+  int size = 0;
+  xmlDocDumpFormatMemory(document.get(), &text, &size, 1);
+  const std::unique_ptr<xmlChar, void (*)(void*)> owner(text, xmlFree);
+  const std::error_code error =
+      text ? ReplaceFile(path, {reinterpret_cast<const char*>(text), static_cast<size_t>(size)})
+           : std::make_error_code(std::errc::not_enough_memory);
+  if (!error) return size;
+  std::fprintf(stderr, "beef_write: %s: %s\n", path.c_str(), error.message().c_str());
+  return -1;
+}
+
+int beef_read(const std::string& path, const std::function<void()>& meanwhile) {
+  const Document document = parse(path);
+  if (!document) return refuse("Failed to parse " + path);
+  const xmlNode* const root = xmlDocGetRootElement(document.get());
+  if (!root) return refuse(path + " is empty");
+  if (!xmlStrEqual(root->name, xml("beef"))) return refuse(path + " is not a valid 'beef' file");
+
+  patch_destroy_all();
+  std::map<int, Texts> patches;
+  std::map<int, std::string> files;
+  for (const xmlNode* node = root->children; node; node = node->next) {
+    if (node->type != XML_ELEMENT_NODE || !xmlStrEqual(node->name, xml("patch"))) continue;
+    const int id = patch_create("Loading...");
+    if (id < 0) break;
+    patches[id] = read_texts(node);
+    read_settings(id, patches[id], "");
+    if (const auto file = read_sample(id, patches[id])) files[id] = *file;
+  }
+  patch_load_samples(files, meanwhile);
+  // The loop may exceed what is played, so it is set while that is still the whole sample.
+  for (const auto& [id, texts] : patches) {
+    read_settings(id, texts, "loop_");
+    read_settings(id, texts, "sample_");
+  }
+  return 0;
+}

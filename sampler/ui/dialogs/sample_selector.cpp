@@ -1,0 +1,100 @@
+// The file dialog that loads a patch's sample, with a preview and a way back.
+
+#include <gtk/gtk.h>
+
+#include <cstdio>
+#include <string>
+
+#include "sampler/engine/mixer.h"
+#include "sampler/engine/patch.h"
+#include "sampler/ui/sections.h"
+#include "sampler/ui/widgets.h"
+
+namespace {
+
+GtkWidget* dialog = nullptr;  // built at its first use
+int selector_patch = -1;
+
+/// What Cancel brings back.
+struct Saved {
+  std::string name, missing_name;
+  PatchPoints points;
+};
+Saved saved;
+
+std::string chosen_file() { return gtk_file_selection_get_filename(GTK_FILE_SELECTION(dialog)); }
+
+bool load(const std::string& file) {
+  const PatchPoints points = patch_get_points(selector_patch);
+  int error = 0;
+  run_long(dialog, [&](const Handler& meanwhile) {
+    error = patch_sample_load(selector_patch, file, meanwhile);
+  });
+  if (error == 0) return true;
+  patch_set_points(selector_patch, points);  // The old sample stays as it was.
+  std::fprintf(stderr, "cb_load: Failed to load sample %s for patch %d (%s)\n", file.c_str(),
+               selector_patch, patch_strerror(error));
+  char* const name = g_filename_display_name(file.c_str());
+  GtkWidget* const box =
+      gtk_message_dialog_new(GTK_WINDOW(dialog), GTK_DIALOG_DESTROY_WITH_PARENT, GTK_MESSAGE_ERROR,
+                             GTK_BUTTONS_CLOSE, "Failed to load sample %s", name);
+  g_free(name);
+  gtk_dialog_run(GTK_DIALOG(box));
+  gtk_widget_destroy(box);
+  return false;
+}
+
+void cb_load() {
+  const std::string file = chosen_file();
+  if (file != patch_get_sample_name(selector_patch)) load(file);
+}
+
+void revert() {
+  const bool had_sample = !saved.name.empty();
+  if (had_sample && (saved.name == patch_get_sample_name(selector_patch) || load(saved.name))) {
+    patch_set_points(selector_patch, saved.points);
+  } else {
+    // The bank still names a file that is gone.
+    const std::string& missing = had_sample ? saved.name : saved.missing_name;
+    patch_set_missing_sample(selector_patch, missing, saved.points);
+  }
+}
+
+void preview() {
+  run_long(dialog,
+           [](const Handler& meanwhile) { mixer_preview_sample(chosen_file(), meanwhile); });
+  g_timeout_add(
+      100, [](gpointer) -> gboolean { return mixer_preview_release(); }, nullptr);
+}
+
+void build() {
+  dialog = gtk_file_selection_new("Load Sample");
+  gtk_window_set_modal(GTK_WINDOW(dialog), true);
+  gtk_file_selection_hide_fileop_buttons(GTK_FILE_SELECTION(dialog));
+  on(GTK_FILE_SELECTION(dialog)->ok_button, "clicked", cb_load);
+  on(GTK_FILE_SELECTION(dialog)->cancel_button, "clicked", revert);
+  // Escape is the Cancel of the keyboard; without this, it would only close the dialog.
+  on(dialog, "close", [] {
+    g_signal_stop_emission_by_name(dialog, "close");
+    gtk_button_clicked(GTK_BUTTON(GTK_FILE_SELECTION(dialog)->cancel_button));
+  });
+  on(gtk_dialog_add_button(GTK_DIALOG(dialog), "Load", 0), "clicked", cb_load);
+  on(gtk_dialog_add_button(GTK_DIALOG(dialog), "Preview", 0), "clicked", preview);
+}
+
+}  // namespace
+
+int sample_selector_run(int patch, GtkWidget* parent) {
+  selector_patch = patch;
+  saved = {patch_get_sample_name(patch), patch_get_missing_sample(patch), patch_get_points(patch)};
+  const bool is_new = !dialog;
+  if (is_new) build();
+  start_choosing(dialog, is_new ? saved.name : chosen_file());
+  gtk_window_set_transient_for(GTK_WINDOW(dialog), GTK_WINDOW(gtk_widget_get_toplevel(parent)));
+  gtk_widget_grab_focus(GTK_FILE_SELECTION(dialog)->selection_entry);
+  while (gtk_dialog_run(GTK_DIALOG(dialog)) == 0) {
+  }
+  gtk_widget_hide(dialog);
+  saved = {};
+  return 0;
+}
