@@ -1,0 +1,541 @@
+#include "looper/core/gyrel_files.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <filesystem>
+#include <utility>
+
+#include "looper/core/gyrel_pulse.h"
+
+namespace {
+
+constexpr std::array kEvents = {T_EV_SaveLoop,         T_EV_SaveNewScene,
+                                T_EV_SaveCurrentScene, T_EV_SetAutoLoopSaving,
+                                T_EV_SetLoadLoopId,    T_EV_SetDefaultLoopPlacement,
+                                T_EV_EraseAllLoops};
+
+constexpr const char* kNoLibrary = "CORE: ERROR: Library path not set in configuration!";
+
+/// All that a loop or scene has in the library.
+constexpr std::array kExtensions = {"ogg", "wav", "flac", "au", "xml"};
+
+bool Exists(const std::string& path) {
+  std::error_code ignored;
+  return std::filesystem::exists(path, ignored);
+}
+
+/// A file as a browser shows it; nothing when it is gone.
+std::optional<BrowserFile> Describe(const std::string& base, const std::string& path) {
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0) return {};
+  const std::string filename = path.substr(0, path.rfind('.'));
+  BrowserFile file{filename, status.st_mtime, {}, false};
+  if (const auto parts = SplitFilename(base, filename)) file.name = parts->name;
+  if (file.name.empty()) {
+    std::array<char, 26> date{};
+    ctime_r(&file.time, date.data());
+    const std::string begin =
+        filename.size() > base.size() + 1 ? filename.substr(base.size() + 1, 2) : "XX";
+    file.name = begin + " " + std::string(date.data()).substr(0, 24);
+    file.default_name = true;
+  }
+  return file;
+}
+
+LoopData GetData(const Loop& loop) {
+  return {.nbeats = loop.nbeats, .pulselen = loop.pulse ? loop.pulse->GetLength() : 0};
+}
+
+std::error_code BackUp(const std::string& path) {
+  const auto content = ReadSmallFile(path);
+  if (!content) return std::make_error_code(std::errc::io_error);
+  std::puts("INIT: Backup existing scene.");
+  int n = 1;
+  while (Exists(path + ".backup." + std::to_string(n))) ++n;
+  return ReplaceFile(path + ".backup." + std::to_string(n), *content);
+}
+
+/// Everything that there is of it gets the new name, or nothing does. Answers how it is shown now.
+std::optional<BrowserFile> RenameFiles(const std::string& base, const std::string& filename,
+                                       const std::string& newname) {
+  auto name = SplitFilename(base, filename);
+  if (!name) {
+    std::printf("SAVEABLE: Can't rename '%s'- poorly formatted filename.\n", filename.c_str());
+    return {};
+  }
+  if (!IsNameAllowed(newname)) return {};
+  name->name = newname;
+  const std::string target = name->GetFilename();
+  std::error_code error, ignored;
+  std::vector<const char*> renamed;
+  for (const char* const extension : kExtensions) {
+    if (target != filename && Exists(target + "." + extension))
+      error = std::make_error_code(std::errc::file_exists);
+  }
+  for (const char* const extension : kExtensions) {
+    const std::string from = filename + "." + extension, to = target + "." + extension;
+    if (error || !Exists(from)) continue;
+    std::filesystem::rename(from, to, error);
+    if (error) break;
+    std::printf("SAVEABLE: Rename file '%s' -> '%s'\n", from.c_str(), to.c_str());
+    renamed.push_back(extension);
+  }
+  if (!error && !renamed.empty()) return Describe(base, target + "." + renamed.front());
+  std::printf("SAVEABLE: Can't rename '%s'! %s\n", filename.c_str(),
+              error ? error.message().c_str() : "It is gone.");
+  for (const char* const extension : renamed)
+    std::filesystem::rename(target + "." + extension, filename + "." + extension, ignored);
+  return {};
+}
+
+}  // namespace
+
+LoopLibrary::LoopLibrary(Gyrel& app)
+    : app_(app),
+      loopbase_(app.cfg->librarypath + "/loop"),
+      scenebase_(app.cfg->librarypath + "/scene"),
+      default_looprange_{0, app.cfg->num_triggers} {
+  RemoveRemains(app.cfg->librarypath);
+  for (const EventType type : kEvents) app.emg->ListenEvent(this, nullptr, type);
+  app.bmg->AddManager(loadjob_);
+  app.bmg->AddManager(savejob_);
+}
+
+LoopLibrary::~LoopLibrary() {
+  app_.bmg->DelManager(loadjob_);
+  app_.bmg->DelManager(savejob_);
+  for (const EventType type : kEvents) app_.emg->UnlistenEvent(this, nullptr, type);
+}
+
+void LoopLibrary::ReceiveEvent(Event& ev, EventProducer*) {
+  const auto debug = [&](const char* text, auto... values) {
+    if (app_.cfg->showdebug) std::printf(text, values...);
+  };
+  if (app_.cfg->librarypath.empty() && ev.GetType() != T_EV_EraseAllLoops) {
+    std::puts(kNoLibrary);
+    return;
+  }
+  const auto map = app_.loopmgr->LockLoops();
+  switch (ev.GetType()) {
+    case T_EV_SaveLoop: {
+      const int index = static_cast<SaveLoopEvent&>(ev).index;
+      debug("CORE: Received SaveLoopEvent (%d)\n", index);
+      if (!map->IsValid(index))
+        std::puts("GetMap: Invalid loop index!");
+      else if (map->slots[index].loop)
+        AddToSaveQueue(map->slots[index].loop->serial);
+      break;
+    }
+    case T_EV_SaveNewScene:
+      debug("CORE: Received SaveNewSceneEvent\n");
+      SaveScene(*map, "");
+      break;
+    case T_EV_SaveCurrentScene:
+      debug("CORE: Received SaveCurrentSceneEvent\n");
+      SaveScene(*map, curscene_.filename);
+      break;
+    case T_EV_SetAutoLoopSaving:
+      autosave_ = static_cast<SetAutoLoopSavingEvent&>(ev).save;
+      debug("CORE: Received SetAutoLoopSavingEvent (%s)\n", autosave_ ? "on" : "off");
+      break;
+    case T_EV_SetLoadLoopId:
+      loadloopid_ = static_cast<SetLoadLoopIdEvent&>(ev).index;
+      debug("CORE: Received SetLoadLoopIdEvent (%d)\n", loadloopid_);
+      break;
+    case T_EV_SetDefaultLoopPlacement:
+      default_looprange_ = static_cast<SetDefaultLoopPlacementEvent&>(ev).looprange;
+      debug("CORE: Received SetDefaultLoopPlacementEvent (%d>%d)\n", default_looprange_.lo,
+            default_looprange_.hi);
+      break;
+    default:  // all loops were erased
+      curscene_ = {};
+  }
+}
+
+void LoopLibrary::SaveScene(const TriggerMap& map, const std::string& filename) {
+  const Scene scene = DescribeScene(map);
+  // A volume counts as a change only for the scene that it would be kept in.
+  if (map.savestatus == SAVE_DONE && scene.unsaved.empty() &&
+      (filename.empty() || scene.text == curscenetext_))
+    return;
+  autosave_ = false;
+  for (const LoopSlot& slot : map.slots) {
+    if (slot.loop) AddToSaveQueue(slot.loop->serial);
+  }
+  savequeue_.push_back({0, filename});
+  ++progress_.numsave;
+}
+
+void LoopLibrary::AddToSaveQueue(uint64_t loop) {
+  for (const SaveRequest& request : savequeue_) {
+    if (request.loop == loop) return;
+  }
+  savequeue_.push_back({loop, {}});
+  ++progress_.numsave;
+}
+
+// What fails is tried again as soon as any loop has changed.
+void LoopLibrary::QueueUnsaved(const TriggerMap& map) {
+  std::vector<std::pair<uint64_t, uint32_t>> unsaved;
+  for (const LoopSlot& slot : map.slots) {
+    if (slot.loop && slot.loop->savestatus == NO_SAVE)
+      unsaved.emplace_back(slot.loop->serial, slot.loop->revision());
+  }
+  if (unsaved == unsaved_) return;
+  for (const auto& [loop, revision] : unsaved) AddToSaveQueue(loop);
+  unsaved_ = std::move(unsaved);
+}
+
+LoopLibrary::Scene LoopLibrary::DescribeScene(const TriggerMap& map) {
+  Scene scene;
+  scene.lastupdate = map.lastupdate;
+  DigestMaker digest;
+  std::vector<SceneLoop> loops;
+  for (int i = 0; map.IsValid(i); ++i) {
+    const Loop* const loop = map.slots[i].loop.get();
+    if (!loop) continue;
+    if (loop->savestatus == NO_SAVE) {
+      scene.unsaved.push_back(i);
+      continue;
+    }
+    digest.Add(loop->savehash.data(), loop->savehash.size());
+    loops.push_back({i, GetHashText(loop->savehash), loop->vol});
+  }
+  scene.text = GetSceneText(loops);
+  scene.hash = digest.Get();
+  return scene;
+}
+
+void LoopLibrary::Order(std::function<void()> order) {
+  const auto map = app_.loopmgr->LockLoops();
+  orders_.push_back(std::move(order));
+}
+
+void LoopLibrary::SaveStep() {
+  if (disk_.IsBusy()) return;
+  std::vector<std::function<void()>> orders;
+  {
+    const auto map = app_.loopmgr->LockLoops();
+    orders.swap(orders_);
+  }
+  for (const auto& order : orders) order();
+  if (writer_)
+    SaveLoopStep();
+  else if (scene_)
+    SaveSceneStep();
+  else
+    StartSaving();
+}
+
+void LoopLibrary::StartSaving() {
+  // Those that the library has already take no time.
+  for (int i = 0; i < 100; ++i) {
+    const std::string saved = TakeSaveRequest();
+    if (scene_) return StartScene();
+    // What another program has deleted is saved again.
+    if (saved.empty() || !FindFile(loopbase_, saved, kCodecNames)) return;
+    writer_.reset();
+    CountSave();
+  }
+}
+
+// Starts the next one, and answers the file that the loop should have already.
+std::string LoopLibrary::TakeSaveRequest() {
+  const auto map = app_.loopmgr->LockLoops();
+  if (progress_.cursave >= progress_.numsave) progress_.cursave = progress_.numsave = 0;
+  if (autosave_) QueueUnsaved(*map);
+  for (auto request = savequeue_.begin(); request != savequeue_.end(); ++request) {
+    const int index = map->FindLoop(request->loop);
+    const LoopSlot* const slot = index < 0 ? nullptr : &map->slots[index];
+    // A scene has the loops that were to be saved before it.
+    if (request->loop == 0 && request != savequeue_.begin()) continue;
+    if (slot && slot->IsRecorded()) continue;
+    const SaveRequest taken = std::move(*request);
+    savequeue_.erase(request);
+    if (taken.loop == 0) {
+      scene_ = DescribeScene(*map);
+      scene_->filename = taken.scene;
+    } else if (!slot) {
+      std::puts("DEBUG: Loop no longer exists- abort save!");
+      ++progress_.cursave;
+    } else {
+      const Loop& loop = *slot->loop;
+      writer_.emplace(app_, disk_, loop, GetData(loop));
+      if (loop.savestatus == SAVE_DONE)
+        return SavedName{loopbase_, GetHashText(loop.savehash), loop.name}.GetFilename();
+    }
+    return {};
+  }
+  if (finishing_ && savequeue_.empty()) {
+    finished_ = true;
+    finished_.notify_all();
+  }
+  return {};
+}
+
+void LoopLibrary::CountSave() {
+  const auto map = app_.loopmgr->LockLoops();
+  ++progress_.cursave;
+}
+
+void LoopLibrary::SaveLoopStep() {
+  const LoopWriter::State state = writer_->Step();
+  if (state < LoopWriter::State::kSaved) return;
+  const bool is_saved = state == LoopWriter::State::kSaved;
+  std::string name = writer_->GetName();
+  {
+    const auto map = app_.loopmgr->LockLoops();
+    const int index = map->FindLoop(writer_->serial);
+    Loop* const loop = index < 0 ? nullptr : map->slots[index].loop.get();
+    const bool is_current = loop && loop->revision() == writer_->revision &&
+                            loop->nbeats == writer_->data.nbeats &&
+                            (GetData(*loop).pulselen > 0) == (writer_->data.pulselen > 0);
+    // Its new sound is saved before any scene that waits.
+    if (loop && !is_current)
+      savequeue_.push_front({writer_->serial, {}});
+    else
+      ++progress_.cursave;
+    if (loop) {
+      loop->savestatus = is_saved && is_current ? SAVE_DONE : NO_SAVE;
+      loop->savehash = writer_->GetHash();
+      name = loop->name;
+    }
+  }
+  if (is_saved) {
+    const auto file = Describe(loopbase_, writer_->GetPath());
+    if (file && writer_->IsNew() && app_.loop_browser) app_.loop_browser->AddFile(*file);
+    // Somebody has typed a name meanwhile.
+    if (file && name != writer_->GetName()) RenameSavedLoop(file->filename, name);
+  }
+  writer_.reset();
+}
+
+void LoopLibrary::StartScene() {
+  for (const int index : scene_->unsaved)
+    std::printf("DISK: WARNING: Loop %d not saved yet but scene about to be saved!\n", index);
+  scene_->is_new = scene_->filename.empty();
+  if (scene_->is_new)
+    scene_->filename = SavedName{scenebase_, GetHashText(scene_->hash), {}}.GetFilename();
+  const std::string path = scene_->filename + ".xml";
+  std::printf("DISK: Opening %s '%s' for saving.\n",
+              scene_->is_new ? "new scene" : "existing scene", path.c_str());
+  const bool exists = Exists(path);
+  if (scene_->is_new && exists) {
+    std::puts("DISK: ERROR: MD5 collision while saving scene- file exists!");
+    scene_.reset();
+    return CountSave();
+  }
+  disk_.Start([path, exists, text = scene_->text] {
+    const std::error_code error = exists ? BackUp(path) : std::error_code();
+    return error ? error : ReplaceFile(path, text);
+  });
+}
+
+void LoopLibrary::SaveSceneStep() {
+  const std::error_code error = disk_.GetResult();
+  const auto file = Describe(scenebase_, scene_->filename + ".xml");
+  if (error || !file) {
+    std::printf("DISK: ERROR: Scene '%s' isn't saved! %s\n", scene_->filename.c_str(),
+                error.message().c_str());
+  } else {
+    std::puts("DISK: Close output.");
+    const auto map = app_.loopmgr->LockLoops();
+    if (map->lastupdate == scene_->lastupdate && scene_->unsaved.empty()) {
+      map->savestatus = SAVE_DONE;
+      map->savehash = scene_->hash;
+    }
+    curscene_ = *file;
+    curscenetext_ = scene_->text;
+  }
+  if (!error && file && scene_->is_new && app_.scene_browser) app_.scene_browser->AddFile(*file);
+  scene_.reset();
+  CountSave();
+}
+
+void LoopLibrary::LoadStep() {
+  if (finishing_) {
+    reader_.reset();
+    const auto map = app_.loopmgr->LockLoops();
+    loadqueue_.clear();
+    progress_.curload = progress_.numload = 0;
+    return;
+  }
+  if (!reader_ && !StartLoading()) return;
+  if (reader_->Step()) return;
+  if (std::unique_ptr<Loop> loop = reader_->GetLoop(loading_.vol)) {
+    app_.loopmgr->PlaceLoop(std::move(loop), reader_->GetPulseLen(), loading_.index,
+                            loading_.placement);
+  }
+  FinishLoading();
+}
+
+bool LoopLibrary::StartLoading() {
+  {
+    const auto map = app_.loopmgr->LockLoops();
+    if (progress_.curload >= progress_.numload) progress_.curload = progress_.numload = 0;
+    if (loadqueue_.empty()) return false;
+    loading_ = std::move(loadqueue_.front());
+    loadqueue_.pop_front();
+    loading_.placement = default_looprange_;
+  }
+  if (loading_.is_scene) {
+    LoadSceneLoops();
+    return false;
+  }
+  reader_.emplace(app_, loading_.filename);
+  if (!reader_->GetHash()) return true;
+  const int index = app_.loopmgr->LockLoops()->ScanForHash(*reader_->GetHash());
+  if (index < 0) return true;
+  std::printf("DISK: (DUPLICATE) Loop to load is already loaded at ID #%d.\n", index);
+  FinishLoading();
+  return false;
+}
+
+void LoopLibrary::FinishLoading() {
+  reader_.reset();
+  const auto map = app_.loopmgr->LockLoops();
+  ++progress_.curload;
+}
+
+void LoopLibrary::LoadSceneLoops() {
+  const std::string& filename = loading_.filename;
+  const auto scene = ReadSceneText(ReadSmallFile(filename + ".xml").value_or(""), filename);
+  const auto file = Describe(scenebase_, filename + ".xml");
+  const auto map = app_.loopmgr->LockLoops();
+  ++progress_.curload;
+  if (!scene || !file) return;
+  std::vector<LoadRequest> loops;
+  for (const SceneLoop& loop : *scene) {
+    const int index = loop.loopid.value_or(loadloopid_);
+    if (loop.hash.empty()) {
+      std::printf("DISK: Scene definition for loop (id %d) has missing hash!\n", index);
+    } else if (!ReadHashText(loop.hash)) {
+      std::printf("DISK: Invalid MD5 hash '%s'\n", loop.hash.c_str());
+    } else {
+      loops.push_back({SavedName{loopbase_, loop.hash, {}}.GetFilename(), index, loop.volume});
+      std::printf(" (loopid %d vol %.5f filename %s)\n", index, loop.volume,
+                  loops.back().filename.c_str());
+    }
+  }
+  loadqueue_.insert(loadqueue_.begin(), loops.begin(), loops.end());
+  progress_.numload += static_cast<int>(loops.size());
+  curscene_ = *file;
+}
+
+void LoopLibrary::AddToLoadQueue(LoadRequest request) {
+  std::printf("DISK: Load '%s'\n", request.filename.c_str());
+  const auto map = app_.loopmgr->LockLoops();
+  request.index = loadloopid_;
+  loadqueue_.push_back(std::move(request));
+  ++progress_.numload;
+}
+
+void LoopLibrary::LoadLoop(const std::string& filename) {
+  AddToLoadQueue({.filename = filename, .vol = app_.loopmgr->GetNewLoopVolume()});
+}
+
+void LoopLibrary::LoadScene(const std::string& filename) {
+  AddToLoadQueue({.filename = filename, .is_scene = true});
+}
+
+void LoopLibrary::RenameLoopFile(const std::string& filename, const std::string& newname) {
+  std::printf("DISK: Rename '%s'\n", filename.c_str());
+  Order([=, this] { RenameSavedLoop(filename, newname); });
+}
+
+void LoopLibrary::RenameSceneFile(const std::string& filename, const std::string& newname) {
+  std::printf("DISK: Rename '%s'\n", filename.c_str());
+  Order([=, this] {
+    const auto file = RenameFiles(scenebase_, filename, newname);
+    if (!file) return;
+    {
+      const auto map = app_.loopmgr->LockLoops();
+      if (curscene_.filename == filename) curscene_ = *file;
+      for (SaveRequest& request : savequeue_) {
+        if (request.scene == filename) request.scene = file->filename;
+      }
+    }
+    if (app_.scene_browser) app_.scene_browser->ItemRenamedOnDisk(filename, *file);
+  });
+}
+
+void LoopLibrary::RenameLoop(uint64_t serial, const std::string& newname) {
+  Order([=, this] {
+    SavedName file{loopbase_, {}, {}};
+    {
+      const auto map = app_.loopmgr->LockLoops();
+      const int index = map->FindLoop(serial);
+      if (index < 0) return;
+      Loop& loop = *map->slots[index].loop;
+      if (loop.savestatus == NO_SAVE) {
+        if (IsNameAllowed(newname)) loop.name = newname;
+        return;
+      }
+      file.hash = GetHashText(loop.savehash);
+      file.name = loop.name;
+    }
+    const auto found = FindFile(loopbase_, file.GetFilename(), kCodecNames);
+    RenameSavedLoop(found ? found->filename : file.GetFilename(), newname);
+  });
+}
+
+void LoopLibrary::RenameSavedLoop(const std::string& filename, const std::string& newname) {
+  const auto file = RenameFiles(loopbase_, filename, newname);
+  if (!file) return;
+  const auto hash = ReadHashText(SplitFilename(loopbase_, filename)->hash);
+  {
+    const auto map = app_.loopmgr->LockLoops();
+    const int index = map->ScanForHash(*hash);
+    if (index >= 0) map->slots[index].loop->name = newname;
+  }
+  if (app_.loop_browser) app_.loop_browser->ItemRenamedOnDisk(filename, *file);
+}
+
+void LoopLibrary::SetupBrowsers() {
+  const auto scan = [this](BrowserList* browser, const std::string& base, const char* kind,
+                           const char* things, std::span<const char* const> extensions) {
+    if (!browser) return;
+    if (app_.cfg->librarypath.empty()) {
+      std::puts(kNoLibrary);
+      std::exit(1);
+    }
+    std::vector<BrowserFile> files;
+    for (const char* const extension : extensions) {
+      std::printf("BROWSER: (%s) Scanning for %s in library: %s*.%s\n", kind, things, base.c_str(),
+                  extension);
+      for (const std::string& filename : ListFiles(base, std::string(".") + extension)) {
+        if (auto file = Describe(base, filename + "." + extension))
+          files.push_back(std::move(*file));
+      }
+    }
+    browser->SetFiles(std::move(files));
+  };
+  constexpr const char* kXml = "xml";
+  scan(app_.loop_browser, loopbase_, "Loop", "loops", kCodecNames);
+  scan(app_.scene_browser, scenebase_, "Scene", "scenes", {&kXml, 1});
+}
+
+void LoopLibrary::FinishSaving() {
+  app_.emg->Drain();  // commands on their way
+  {
+    const auto map = app_.loopmgr->LockLoops();
+    unsaved_.clear();  // what has failed gets its last chance
+  }
+  finishing_ = true;
+  finished_.wait(false);
+}
+
+LoopLibrary::Progress LoopLibrary::GetProgress() const {
+  const auto map = app_.loopmgr->LockLoops();
+  return progress_;
+}
+
+std::string LoopLibrary::GetSceneName() const {
+  const auto map = app_.loopmgr->LockLoops();
+  return curscene_.name;
+}

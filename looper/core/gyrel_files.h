@@ -1,0 +1,155 @@
+// The library: loops and scenes as files.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "looper/core/gyrel_app.h"
+#include "looper/core/gyrel_blockmanager.h"
+#include "looper/core/gyrel_browser.h"
+#include "looper/core/gyrel_loopreader.h"
+#include "looper/core/gyrel_loops.h"
+#include "looper/core/gyrel_loopwriter.h"
+
+/// Saves and loads in the block manager's thread, and carries out the commands for it: save, load,
+/// automatic saving and where loaded loops go. A file is written under another name, which no
+/// search finds, and gets its own when it is complete; only then is it shown and the loop counted
+/// as saved.
+class LoopLibrary : public EventListener {
+ public:
+  /// `app` has a block manager and a loop manager.
+  explicit LoopLibrary(Gyrel& app);
+  /// Drops what isn't finished; see FinishSaving.
+  ~LoopLibrary() override;
+
+  void ReceiveEvent(Event& ev, EventProducer* from) override;
+
+  /// Shows the files of the library in the browsers.
+  void SetupBrowsers();
+
+  /// At the end, when nobody records any more: returns when everything that was to be saved is in
+  /// its file, or has failed and said so. Loads that wait are dropped. The block manager runs.
+  void FinishSaving();
+
+  // By the browsers, in any thread that holds no lock. `filename` is that of the BrowserFile. They
+  // return at once: the block manager's thread does the work.
+
+  void LoadLoop(const std::string& filename);
+  void LoadScene(const std::string& filename);
+  /// Rename the files, then tell the loop and the browsers. A name that makes no file name, or a
+  /// failed rename, changes nothing and prints why.
+  void RenameLoopFile(const std::string& filename, const std::string& newname);
+  void RenameSceneFile(const std::string& filename, const std::string& newname);
+  /// The same for a loop in a slot, saved or not. One that has been erased is no error.
+  void RenameLoop(uint64_t serial, const std::string& newname);
+
+  // For the display.
+
+  struct Progress {
+    int numsave = 0, cursave = 0;  ///< asked for, done
+    int numload = 0, curload = 0;
+  };
+  Progress GetProgress() const;
+  /// Of the scene that was loaded or saved last; empty for none.
+  std::string GetSceneName() const;
+
+ private:
+  // The block manager runs both side by side.
+  struct SaveJob : ManagedChain {
+    explicit SaveJob(LoopLibrary& its_library) : library(its_library) {}
+    void Manage() override {
+      // Somebody waits at the end.
+      for (int i = library.finishing_ ? 20 : 1; i > 0; --i) library.SaveStep();
+    }
+    void RefDeleted(const BlockChain& chain) override {
+      if (library.writer_) library.writer_->RefDeleted(chain);
+    }
+    const char* GetType() const override { return "BlockWrite"; }
+    LoopLibrary& library;
+  };
+  struct LoadJob : ManagedChain {
+    explicit LoadJob(LoopLibrary& its_library) : library(its_library) {}
+    void Manage() override { library.LoadStep(); }
+    void RefDeleted(const BlockChain&) override {}
+    const char* GetType() const override { return "BlockRead"; }
+    LoopLibrary& library;
+  };
+
+  struct SaveRequest {
+    uint64_t loop = 0;  ///< its serial; 0 for the scene
+    std::string scene;  ///< the file to overwrite, without extension; empty for a new one
+  };
+  struct LoadRequest {
+    std::string filename;  ///< without extension
+    int index = 0;
+    float vol = 1;
+    Range placement = {};
+    bool is_scene = false;  ///< all its loops
+  };
+  struct Scene {
+    std::string filename;
+    bool is_new = true;
+    std::string text;
+    Digest hash{};
+    std::vector<int> unsaved;  ///< slots whose loops are missing in it
+    uint64_t lastupdate = 0;   ///< the map's
+  };
+
+  static Scene DescribeScene(const TriggerMap& map);
+
+  // Any thread.
+  void AddToLoadQueue(LoadRequest request);
+  /// Leaves something to the block manager's thread, which alone touches files.
+  void Order(std::function<void()> order);
+
+  // With LoopManager's lock held.
+  void AddToSaveQueue(uint64_t loop);
+  void QueueUnsaved(const TriggerMap& map);
+  void SaveScene(const TriggerMap& map, const std::string& filename);
+
+  // The block manager's thread.
+  void SaveStep();
+  void StartSaving();
+  std::string TakeSaveRequest();
+  void SaveLoopStep();
+  void StartScene();
+  void SaveSceneStep();
+  void CountSave();
+  void LoadStep();
+  bool StartLoading();
+  void FinishLoading();
+  void LoadSceneLoops();
+  void RenameSavedLoop(const std::string& filename, const std::string& newname);
+
+  Gyrel& app_;
+  const std::string loopbase_, scenebase_;  ///< what the files' paths begin with
+
+  // Guarded by LoopManager's lock.
+  std::deque<SaveRequest> savequeue_;
+  std::deque<LoadRequest> loadqueue_;
+  std::vector<std::function<void()>> orders_;
+  Progress progress_;
+  bool autosave_ = false;
+  std::vector<std::pair<uint64_t, uint32_t>> unsaved_;  ///< serials and revisions, at the last look
+  int loadloopid_ = 0;
+  Range default_looprange_;
+  BrowserFile curscene_;
+  std::string curscenetext_;
+
+  // The block manager's thread.
+  std::optional<LoopWriter> writer_;
+  std::optional<Scene> scene_;
+  std::optional<LoopReader> reader_;
+  LoadRequest loading_;
+  DiskThread disk_;  ///< ends before what it works on
+
+  std::atomic<bool> finishing_ = false, finished_ = false;
+  SaveJob savejob_{*this};
+  LoadJob loadjob_{*this};
+};

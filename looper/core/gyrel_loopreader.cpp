@@ -1,0 +1,112 @@
+#include "looper/core/gyrel_loopreader.h"
+
+#include <array>
+#include <cstdio>
+#include <fstream>
+#include <limits>
+#include <utility>
+
+namespace {
+
+/// The looper's memory is locked. When a file asked for more than there is, the system would end
+/// the program, with every loop that isn't saved.
+bool IsMemoryShort() {
+  constexpr int64_t kSpareKilobytes = 100'000;
+  std::ifstream info("/proc/meminfo");
+  for (std::string word; info >> word;) {
+    if (word != "MemAvailable:") continue;
+    int64_t kilobytes = kSpareKilobytes;
+    info >> kilobytes;
+    return kilobytes < kSpareKilobytes;
+  }
+  return false;
+}
+
+}  // namespace
+
+LoopReader::LoopReader(Gyrel& app, const std::string& filename) : app_(app) {
+  const std::string base = app.cfg->librarypath + "/loop";
+  const auto found = FindFile(base, filename, kCodecNames);
+  if (!found) {
+    std::printf("DISK: ERROR: Couldn't open loop '%s'!\n", filename.c_str());
+    return;
+  }
+  format_ = static_cast<codec>(found->extension);
+  const char* const type = kCodecNames[found->extension];
+  const std::string path = found->filename + "." + type;
+  std::printf("DISK: Open loop '%s'\nDISK: Looptype: %s\n", path.c_str(), type);
+  file_.emplace(path);
+  dec_ = NewFileDecoder(format_, file_->descriptor(), app.srate);
+  if (!dec_) return;
+  ReadData(base, found->filename);
+  blocks_ = std::make_unique<BlockChain>(*app.pre_audioblock, dec_->IsStereo(),
+                                         app.cfg->loop_peaksavgs_chunksize);
+}
+
+void LoopReader::ReadData(const std::string& base, const std::string& filename) {
+  constexpr const char* kExtension = "xml";
+  const auto found = FindFile(base, filename, {&kExtension, 1});
+  const auto text = found ? ReadSmallFile(found->filename + ".xml") : std::nullopt;
+  const auto data = text ? ReadLoopText(*text) : std::nullopt;
+  if (!data) {
+    std::printf("DISK: WARNING: Loop data '%s' %s!\nI will load just the raw audio.\n",
+                filename.c_str(), text ? "invalid" : "missing");
+    return;
+  }
+  data_ = *data;
+  if (!data_.is_smooth)
+    std::printf("DISK: Old format loop '%s'- loading with length fix.\n", filename.c_str());
+  if (const auto parts = SplitFilename(base, filename)) {
+    hash_ = ReadHashText(parts->hash);
+    name_ = parts->name;
+  } else {
+    std::printf("DISK: Loop filename '%s' missing hash!\n", filename.c_str());
+  }
+}
+
+bool LoopReader::Step() {
+  constexpr int kReads = 100;
+  constexpr nframes_t kFrames = 2048;
+  if (!blocks_) return false;
+  if (IsMemoryShort()) {
+    std::puts("DISK: ERROR: Not enough memory for this loop!");
+    blocks_.reset();
+    return false;
+  }
+  std::array<sample_t, kFrames> left, right;
+  for (int i = 0; i < kReads; ++i) {
+    const int count = dec_->ReadSamples(left.data(), right.data(), kFrames);
+    if (count == 0) return false;
+    if (count < 0) {
+      std::puts("BlockReadManager: Stream read error!");
+      hash_.reset();
+      continue;
+    }
+    if (blocks_->GetTotalLen() > std::numeric_limits<int32_t>::max()) return false;
+    blocks_->AppendWithWait(left.data(), right.data(), count);
+  }
+  return true;
+}
+
+std::unique_ptr<Loop> LoopReader::GetLoop(float vol) {
+  if (!blocks_ || blocks_->GetTotalLen() == 0) {
+    std::puts("DISK: ERROR: .. during load!");
+    return nullptr;
+  }
+  if (dec_->GetLength() != blocks_->GetTotalLen()) {
+    std::puts("DISK: WARNING: This loop's file is damaged. I have loaded what is left.");
+    hash_.reset();
+  }
+  if (data_.is_smooth)
+    std::printf("blen: %d\n", static_cast<int>(blocks_->GetTotalLen()));
+  else
+    blocks_->Smooth();
+  auto loop = std::make_unique<Loop>(app_, std::move(blocks_), format_, vol);
+  loop->name = name_;
+  loop->nbeats = data_.nbeats;
+  if (hash_) {
+    loop->savehash = *hash_;
+    loop->savestatus = SAVE_DONE;
+  }
+  return loop;
+}

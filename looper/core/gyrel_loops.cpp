@@ -1,0 +1,331 @@
+#include "looper/core/gyrel_loops.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+#include "looper/core/gyrel_audioio.h"
+#include "looper/core/gyrel_blockmanager.h"
+#include "looper/core/gyrel_loopprocessors.h"
+#include "looper/core/gyrel_processor.h"
+#include "looper/core/gyrel_pulse.h"
+#include "looper/events/gyrel_event.h"
+
+namespace {
+
+std::atomic<uint64_t> last_serial = 0;
+
+}  // namespace
+
+Loop::Loop(Gyrel& app, std::unique_ptr<BlockChain> its_blocks, codec its_format, float its_vol)
+    : serial(++last_serial),
+      blocks(std::move(its_blocks)),
+      format(its_format),
+      vol(its_vol),
+      app_(app) {}
+
+Loop::~Loop() { app_.bmg->RefDeleted(*blocks); }
+
+void Loop::UpdateVolume() {
+  if (dvol > 1 && vol < 0.01f) vol = 0.01f;
+  vol = LimitVolume(vol * dvol);
+}
+
+int TriggerMap::ScanForHash(const std::array<uint8_t, 16>& hash) const {
+  const auto slot = std::ranges::find_if(slots, [&](const LoopSlot& s) {
+    return s.loop && s.loop->savestatus == SAVE_DONE && s.loop->savehash == hash;
+  });
+  return slot == slots.end() ? -1 : static_cast<int>(slot - slots.begin());
+}
+
+int TriggerMap::FindLoop(uint64_t serial) const {
+  const auto slot = std::ranges::find_if(
+      slots, [&](const LoopSlot& s) { return s.loop && s.loop->serial == serial; });
+  return slot == slots.end() ? -1 : static_cast<int>(slot - slots.begin());
+}
+
+int LoopManager::PlaceLoop(std::unique_ptr<Loop> loop, nframes_t pulselen, int index,
+                           Range placement) {
+  const std::lock_guard lock(loops_lock_);
+  index = FindPlace(index, placement);
+  if (index < 0) return -1;
+  if (pulselen > 0) loop->pulse = FindPulse(pulselen);
+  SetMap(index, std::move(loop));
+  numloops += 1;
+  lastindex_ = index;
+  return index;
+}
+
+int LoopManager::FindPlace(int index, Range placement) {
+  if (!map_.IsValid(index)) {
+    std::puts("GetMap: Invalid loop index!");
+    return -1;
+  }
+  if (!map_.slots[index].IsTaken()) return index;
+  for (int i = std::max(placement.lo, 0); i <= placement.hi && map_.IsValid(i); ++i) {
+    if (map_.slots[i].IsTaken()) continue;
+    std::printf("LOOP MANAGER: LoopID #%d full, got new ID: #%d!\n", index, i);
+    return i;
+  }
+  std::puts("LOOP MANAGER: No free loopids in default placement range.");
+  const LoopSlot& slot = map_.slots[index];
+  if (!slot.loop || slot.IsRecorded() || slot.loop->savestatus == NO_SAVE) {
+    std::printf("I load nothing, since the loop at id #%d isn't saved.\n", index);
+    return -1;
+  }
+  std::printf("I will erase the loop at id #%d.\n", index);
+  DeleteLoop(index);
+  return index;
+}
+
+void LoopManager::SetMap(int index, std::unique_ptr<Loop> loop) {
+  auto ev = NewEvent<TriggerSetEvent>(true);
+  ev->idx = index;
+  ev->nw = loop ? loop->serial : 0;
+  map_.slots[index].loop = std::move(loop);
+  map_.savestatus = NO_SAVE;
+  ++map_.lastupdate;
+  app_.emg->BroadcastEvent(std::move(ev), this);
+}
+
+float LoopManager::GetNewLoopVolume() const {
+  const float vol = app_.rp->outputvol;
+  return vol < 0.01f ? 1 : 1 / vol;
+}
+
+void LoopManager::Activate(int index, const Activation& how) {
+  LoopSlot& slot = map_.slots[index];
+  if (slot.status == T_LS_Recording || slot.status == T_LS_Overdubbing) {
+    slot.waitactivate = how;
+    if (slot.status == T_LS_Overdubbing) return;
+    slot.next = app_.rp->AddChild(MakePlayer(slot, how), ProcessorKind::kLoop);
+    slot.recorder->SetNext(slot.next);
+  } else if (slot.loop) {
+    Play(slot, how);
+  } else {
+    slot.recorder = app_.rp->AddChild(std::make_unique<RecordProcessor>(app_, GetCurrentPulse()),
+                                      ProcessorKind::kLoop);
+    slot.processor = slot.recorder;
+    slot.status = T_LS_Recording;
+    numrecordingloops += 1;
+    std::shift_right(lastrecidx.begin(), lastrecidx.end(), 1);
+    lastrecidx[0] = index;
+    numrecorded_ = std::min<int>(numrecorded_ + 1, lastrecidx.size());
+  }
+}
+
+std::unique_ptr<PlayProcessor> LoopManager::MakePlayer(const LoopSlot& slot,
+                                                       const Activation& how) {
+  if (!how.overdub) return std::make_unique<PlayProcessor>(app_, *slot.loop, how.vol);
+  slot.loop->Change();
+  return std::make_unique<OverdubProcessor>(app_, *slot.loop, how.vol, how.od_feedback);
+}
+
+void LoopManager::Play(LoopSlot& slot, const Activation& how) {
+  std::unique_ptr<LoopProcessor> next = MakePlayer(slot, how);
+  slot.status = how.overdub ? T_LS_Overdubbing : T_LS_Playing;
+  if (how.overdub) numrecordingloops += 1;
+  LoopProcessor* const before = std::exchange(slot.processor, next.get());
+  if (before) {
+    app_.rp->ReplaceChild(before, std::move(next));
+  } else {
+    app_.rp->AddChild(std::move(next), ProcessorKind::kLoop);
+  }
+}
+
+void LoopManager::ComeRound(LoopSlot& slot) {
+  slot.processor = std::exchange(slot.next, nullptr);
+  slot.status = slot.waitactivate->overdub ? T_LS_Overdubbing : T_LS_Playing;
+  if (slot.status == T_LS_Overdubbing) numrecordingloops += 1;
+  slot.waitactivate.reset();
+}
+
+void LoopManager::Deactivate(int index) {
+  LoopSlot& slot = map_.slots[index];
+  if (slot.next && slot.next->IsRunning()) ComeRound(slot);
+  slot.waitactivate.reset();
+  if (slot.next) {
+    slot.recorder->SetNext(nullptr);
+    app_.rp->DelChild(std::exchange(slot.next, nullptr));
+  }
+  if (slot.status == T_LS_Playing) {
+    app_.rp->DelChild(std::exchange(slot.processor, nullptr));
+    slot.status = T_LS_Off;
+    return;
+  }
+  if (!slot.loop) KeepRecording(index);
+  slot.processor->End();
+}
+
+void LoopManager::EndRecordings() {
+  const std::lock_guard lock(loops_lock_);
+  const AudioQueue::Together together(*app_.queue);
+  for (int i = 0; map_.IsValid(i); ++i) {
+    const LoopStatus status = map_.slots[i].status;
+    if (status == T_LS_Recording || status == T_LS_Overdubbing) Deactivate(i);
+  }
+}
+
+void LoopManager::KeepRecording(int index) {
+  RecordProcessor& recorder = *map_.slots[index].recorder;
+  auto loop = std::make_unique<Loop>(app_, recorder.TakeChain(), app_.cfg->loopoutformat,
+                                     GetNewLoopVolume());
+  loop->pulse = recorder.GetPulse();
+  SetMap(index, std::move(loop));
+  numloops += 1;
+  lastindex_ = index;
+}
+
+void LoopManager::EndOverdub(int index) {
+  LoopSlot& slot = map_.slots[index];
+  numrecordingloops += -1;
+  if (const auto next = std::exchange(slot.waitactivate, std::nullopt)) return Play(slot, *next);
+  app_.rp->DelChild(std::exchange(slot.processor, nullptr));
+  slot.status = T_LS_Off;
+}
+
+void LoopManager::EndRecord(int index, bool keeprecord) {
+  if (!keeprecord) return DeleteLoop(index);
+  LoopSlot& slot = map_.slots[index];
+  if (!slot.loop) KeepRecording(index);  // it has ended by itself
+  const Loop& loop = *slot.loop;
+  if (loop.pulse) {
+    std::printf("reclen: %u, synclen: %u\n", loop.blocks->GetTotalLen(), loop.pulse->GetLength());
+  }
+  if (slot.next) ComeRound(slot);
+  RecordProcessor* const recorder = std::exchange(slot.recorder, nullptr);
+  if (slot.processor == recorder) {
+    slot.loop->nbeats = recorder->GetNBeats();
+    slot.processor = nullptr;
+    slot.status = T_LS_Off;
+  }
+  numrecordingloops += -1;
+  app_.rp->DelChild(recorder);
+}
+
+void LoopManager::TakeOut(const LoopSlot& slot) {
+  if (slot.recorder) app_.rp->DelChild(slot.recorder);
+  if (slot.processor && slot.processor != slot.recorder) app_.rp->DelChild(slot.processor);
+  if (slot.next) app_.rp->DelChild(slot.next);
+}
+
+void LoopManager::DeleteLoop(int index) {
+  if (!map_.slots[index].IsTaken()) return;
+  LoopSlot slot = std::exchange(map_.slots[index], {});
+  if (slot.recorder) numrecordingloops += -1;
+  if (slot.status == T_LS_Overdubbing) numrecordingloops += -1;
+  TakeOut(slot);
+  if (!slot.loop) return;
+  numloops += -1;
+  app_.queue->Dispose(std::move(slot.loop));
+  SetMap(index, nullptr);
+}
+
+void LoopManager::MoveLoop(int src, int tgt) {
+  if (!map_.slots[src].loop || map_.slots[tgt].IsTaken()) return;
+  std::unique_ptr<Loop> loop = std::move(map_.slots[src].loop);
+  map_.slots[tgt] = std::exchange(map_.slots[src], {});
+  SetMap(tgt, std::move(loop));
+  SetMap(src, nullptr);
+  std::replace(lastrecidx.begin(), lastrecidx.end(), Relaxed(src), Relaxed(tgt));
+  if (lastindex_ == src) lastindex_ = tgt;
+}
+
+void LoopManager::SetCurrentPulse(int pulseindex) {
+  Pulse* const before = GetCurrentPulse();
+  curpulse_ = pulseindex;
+  Pulse* const pulse = GetCurrentPulse();
+  if (before && before != pulse) before->SetMIDIClock(false);
+  if (pulse) pulse->SetMIDIClock(true);
+  app_.rp->SetCurrentPulse(pulse);
+}
+
+Pulse* LoopManager::AddPulse(int pulseindex, nframes_t len) {
+  Pulse* const pulse = app_.rp->AddChild(std::make_unique<Pulse>(app_, len), ProcessorKind::kPulse);
+  pulses_[pulseindex] = pulse;
+  if (pulseindex == curpulse_) app_.rp->SetCurrentPulse(pulse);
+  return pulse;
+}
+
+Pulse* LoopManager::FindPulse(nframes_t len) {
+  for (Pulse* const pulse : pulses_) {
+    if (pulse && pulse->GetLength() == len) return pulse;
+  }
+  const auto place = std::ranges::find(pulses_, nullptr);
+  return place == pulses_.end() ? nullptr : AddPulse(place - pulses_.begin(), len);
+}
+
+void LoopManager::SelectPulse(int pulseindex) {
+  if (pulseindex >= 0 && !pulses_[pulseindex]) {
+    // Out of the last loop.
+    const LoopSlot& slot = map_.slots[lastindex_];
+    if (!slot.loop || slot.status == T_LS_Recording) return;
+    Loop* const loop = slot.loop.get();
+    nframes_t len = loop->blocks->GetTotalLen();
+    if (loop->pulse) len = loop->pulse->QuantizeLength(len);  // it is heard in whole cycles
+    const int32_t nbeats = subdivide;
+    len /= nbeats;
+    if (len == 0) return;
+    loop->pulse = AddPulse(pulseindex, len);
+    loop->savestatus = NO_SAVE;
+    app_.queue->Post([loop, nbeats] { loop->nbeats = nbeats; });
+    if (slot.processor) slot.processor->SyncUp(loop->pulse);
+  }
+  SetCurrentPulse(pulseindex);
+}
+
+void LoopManager::TapPulse(int pulseindex, bool newlen) {
+  if (Pulse* const pulse = pulses_[pulseindex]) {
+    pulse->Tap(newlen);
+    app_.audio->RelocateTransport(0);
+  } else if (newlen) {
+    AddPulse(pulseindex, 0)->Tap(true);
+    SetCurrentPulse(pulseindex);
+  }
+}
+
+void LoopManager::DeletePulse(int pulseindex) {
+  Pulse* const pulse = pulses_[pulseindex];
+  if (!pulse) return;
+  for (int i = 0; map_.IsValid(i); ++i) {
+    const LoopSlot& slot = map_.slots[i];
+    if (slot.loop ? slot.loop->pulse == pulse : slot.recorder && slot.recorder->GetPulse() == pulse)
+      DeleteLoop(i);
+  }
+  app_.rp->DelChild(pulse);
+  pulses_[pulseindex] = nullptr;
+}
+
+bool LoopManager::GetLoopView(int index, LoopView& view) {
+  const std::lock_guard lock(loops_lock_);
+  if (!map_.IsValid(index) || !map_.slots[index].IsTaken()) return false;
+  const LoopSlot& slot = map_.slots[index];
+  const Loop* const loop = slot.loop.get();
+  const BlockChain& chain = loop ? *loop->blocks : slot.recorder->chain();
+  view.serial = loop ? loop->serial : 0;
+  view.status = slot.status;
+  view.selected = loop && loop->selections.any();
+  const auto end = lastrecidx.begin() + numrecorded_;
+  const auto recorded = std::find(lastrecidx.begin(), end, index);
+  view.lastrecorded = recorded == end ? 0 : recorded - lastrecidx.begin() + 1;
+  view.vol = loop ? float{loop->vol} : 1;
+  view.dvol = loop ? float{loop->dvol} : 1;
+  view.triggervol = slot.status >= T_LS_Overdubbing ? slot.processor->GetPlayVol() : 0;
+  view.curcnt = slot.processor ? slot.processor->GetPos() : 0;
+  view.pos = slot.status >= T_LS_Overdubbing
+                 ? std::min(static_cast<float>(view.curcnt) / chain.GetTotalLen(), 1.0f)
+                 : 0;
+  view.name = loop ? loop->name : "";
+  chain.GetPeaksAvgs(view.peaks, view.avgs);
+  return true;
+}
+
+void LoopManager::GetPulseViews(std::vector<PulseView>& views) {
+  const std::lock_guard lock(loops_lock_);
+  views.clear();
+  for (int i = 0; i < static_cast<int>(pulses_.size()); ++i) {
+    if (!pulses_[i]) continue;
+    const nframes_t len = std::max<nframes_t>(pulses_[i]->GetLength(), 1);
+    views.push_back({i, i == curpulse_, static_cast<float>(pulses_[i]->GetPos()) / len});
+  }
+}

@@ -1,0 +1,219 @@
+// The numbered slots, the loops in them and the ten pulses.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <bitset>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "basics/relaxed.h"
+#include "looper/core/gyrel_app.h"
+#include "looper/core/gyrel_audioqueue.h"
+#include "looper/core/gyrel_block.h"
+#include "looper/core/gyrel_config.h"
+
+class LoopProcessor;
+class PlayProcessor;
+class Pulse;
+class RecordProcessor;
+
+enum LoopStatus { T_LS_Off, T_LS_Recording, T_LS_Overdubbing, T_LS_Playing };
+
+enum SaveStatus {
+  NO_SAVE,
+  SAVE_DONE  ///< complete in the library under its digest, and unchanged since
+};
+
+/// What has a file in the library. Guarded by LoopManager's lock.
+struct Saveable {
+  SaveStatus savestatus = NO_SAVE;
+  std::array<uint8_t, 16> savehash{};  ///< the MD5 digest; holds with SAVE_DONE
+};
+
+class Loop : public Disposable, public Saveable {
+ public:
+  Loop(Gyrel& app, std::unique_ptr<BlockChain> blocks, codec format, float vol);
+  /// Waits until the block manager has let go of the chain.
+  ~Loop() override;
+
+  /// Names this loop for good: slots are reused, and addresses too.
+  const uint64_t serial;
+  const std::unique_ptr<BlockChain> blocks;
+
+  // Guarded by LoopManager's lock.
+  std::string name;  ///< empty until the user gives one
+  codec format;      ///< of its file
+  Pulse* pulse = nullptr;
+  std::bitset<10> selections;  ///< the sets that it is in
+
+  // Changed in the audio thread only, by AudioQueue.
+  Relaxed<float> vol;
+  Relaxed<float> dvol = 1;  ///< the volume's factor in each period
+  Relaxed<int32_t> nbeats = 0;
+
+  /// The audio thread's, once a period of whoever plays the loop.
+  void UpdateVolume();
+
+  /// An overdub is about to begin: the loop is no longer saved. With LoopManager's lock held.
+  void Change() {
+    savestatus = NO_SAVE;
+    ++revision_;
+  }
+  /// Who reads the sound for a file compares this before the first frame and after the last one.
+  /// Any thread.
+  uint32_t revision() const { return revision_; }
+
+ private:
+  Gyrel& app_;
+  std::atomic<uint32_t> revision_ = 0;
+};
+
+/// How a loop is played.
+struct Activation {
+  float vol = 1;
+  bool overdub = false;
+  const UserVariable* od_feedback = nullptr;
+};
+
+struct LoopSlot {
+  std::unique_ptr<Loop> loop;
+  LoopProcessor* processor = nullptr;   ///< the root's child that works on it
+  RecordProcessor* recorder = nullptr;  ///< of a new loop; the same one until that loop plays
+  PlayProcessor* next = nullptr;        ///< plays the new loop as soon as it comes round
+  LoopStatus status = T_LS_Off;
+  std::optional<Activation> waitactivate;  ///< what follows the recording or overdub
+
+  /// A first recording has a processor and no loop yet.
+  bool IsTaken() const { return loop || processor; }
+  /// The loop's sound changes.
+  bool IsRecorded() const { return recorder || status == T_LS_Overdubbing; }
+};
+
+/// All slots. As a Saveable it is the scene that they make.
+struct TriggerMap : Saveable {
+  std::vector<LoopSlot> slots;
+  uint64_t lastupdate = 0;  ///< raised when a loop comes, goes or moves
+
+  bool IsValid(int index) const { return index >= 0 && index < static_cast<int>(slots.size()); }
+  /// The first slot with a saved loop of that digest, or -1.
+  int ScanForHash(const std::array<uint8_t, 16>& hash) const;
+  /// The loop with that serial, or -1.
+  int FindLoop(uint64_t serial) const;
+};
+
+/// Keeps the loops still while it lives: no command runs, and the display waits. So touch no file
+/// and wait for nothing meanwhile.
+class LockedLoops {
+ public:
+  LockedLoops(std::mutex& lock, TriggerMap& map) : lock_(lock), map_(map) {}
+
+  TriggerMap* operator->() const { return &map_; }
+  TriggerMap& operator*() const { return map_; }
+
+ private:
+  std::lock_guard<std::mutex> lock_;
+  TriggerMap& map_;
+};
+
+/// What the display shows of a slot.
+struct LoopView {
+  uint64_t serial = 0;  ///< 0 while the first recording runs
+  LoopStatus status = T_LS_Off;
+  bool selected = false;
+  int lastrecorded = 0;  ///< 1 for the newest recording, up to 8; else 0
+  float vol = 1, dvol = 1;
+  float triggervol = 0;
+  nframes_t curcnt = 0;  ///< frames played or recorded
+  float pos = 0;         ///< how much of the loop has been played, 0 to 1
+  std::string name;
+  std::vector<float> peaks, avgs;  ///< see BlockChain::GetPeaksAvgs
+};
+
+struct PulseView {
+  int index;  ///< from 0
+  bool current;
+  float pos;  ///< 0 to 1
+};
+
+/// Carries out the commands on loops, pulses and volumes, one at a time. What it asks of the audio
+/// thread takes effect together, before the next period.
+class LoopManager : public EventListener, public EventProducer {
+ public:
+  explicit LoopManager(Gyrel& app);
+  /// Disposes of all loops and processors. No period runs any more.
+  ~LoopManager() override;
+
+  void ReceiveEvent(Event& ev, EventProducer* from) override;
+
+  [[nodiscard]] LockedLoops LockLoops() { return LockedLoops(loops_lock_, map_); }
+
+  /// Puts a loaded loop into the slot, else into the first free one of `placement`, else in place
+  /// of the slot's loop, which is erased if the library has it. `pulselen` is that of its pulse, 0
+  /// for none. Answers the slot; -1, and the loaded loop is gone, when there is no such slot.
+  int PlaceLoop(std::unique_ptr<Loop> loop, nframes_t pulselen, int index, Range placement);
+
+  /// At the end of the session: whoever records ends, and what was recorded is kept.
+  void EndRecordings();
+
+  /// How loud a new or loaded loop starts, so that it sounds as it did when it was played.
+  float GetNewLoopVolume() const;
+
+  /// False when the slot is free or there is none. `view` keeps its memory from call to call.
+  bool GetLoopView(int index, LoopView& view);
+  /// The pulses that there are, in the order of their numbers.
+  void GetPulseViews(std::vector<PulseView>& views);
+
+  // For all threads to read.
+  Relaxed<int32_t> numloops = 0, numrecordingloops = 0;
+  std::array<Relaxed<int32_t>, 8> lastrecidx{};  ///< slots, the newest recording first
+  /// Into how many parts the next pulse divides its loop. Any thread sets it, to at least 1.
+  Relaxed<int32_t> subdivide = 1;
+
+ private:
+  struct Commands;  ///< a function for each
+
+  // All with the lock held, and with valid numbers.
+
+  void SetMap(int index, std::unique_ptr<Loop> loop);
+  /// See PlaceLoop.
+  int FindPlace(int index, Range placement);
+
+  void Activate(int index, const Activation& how);
+  void Deactivate(int index);
+  void DeleteLoop(int index);
+  /// Makes a loop of the slot's first recording, which may still go on.
+  void KeepRecording(int index);
+  /// The slot's recorder or overdub has ended.
+  void EndRecord(int index, bool keeprecord);
+  void EndOverdub(int index);
+  /// The new loop plays already, whatever its recorder still does.
+  void ComeRound(LoopSlot& slot);
+  /// Takes out all that work on it.
+  void TakeOut(const LoopSlot& slot);
+  std::unique_ptr<PlayProcessor> MakePlayer(const LoopSlot& slot, const Activation& how);
+  /// Plays or overdubs the slot's loop from now on.
+  void Play(LoopSlot& slot, const Activation& how);
+  void MoveLoop(int src, int tgt);
+
+  Pulse* GetCurrentPulse() const { return curpulse_ < 0 ? nullptr : pulses_[curpulse_]; }
+  void SetCurrentPulse(int pulseindex);
+  Pulse* AddPulse(int pulseindex, nframes_t len);
+  /// One of that length; null when there is neither one nor room.
+  Pulse* FindPulse(nframes_t len);
+  void SelectPulse(int pulseindex);
+  void TapPulse(int pulseindex, bool newlen);
+  void DeletePulse(int pulseindex);
+
+  Gyrel& app_;
+  std::mutex loops_lock_;
+  TriggerMap map_;
+  std::array<Pulse*, 10> pulses_{};  ///< the root's children
+  int curpulse_ = -1;                ///< the number of the one that new loops follow; -1: none
+  int lastindex_ = 0;                ///< the slot that got a loop last
+  int numrecorded_ = 0;              ///< how many entries of lastrecidx are in use
+};

@@ -1,0 +1,396 @@
+#include "looper/core/gyrel_loops.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "looper/core/gyrel_audioio.h"
+#include "looper/core/tests/looper_rig.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Pair;
+
+constexpr nframes_t kPeriod = 64;
+
+/// A musician who plays a slowly rising tone, so that each frame can be told from its neighbours.
+class LoopManagerTest : public testing::Test, EventListener {
+ protected:
+  LoopManagerTest() {
+    app.audio = &audio;
+    rig.input = [](uint64_t frame, int which, int) { return which == 0 ? Tone(frame) : 0; };
+    for (const EventType type : {T_EV_TriggerSet, T_EV_Input_MIDIStartStop})
+      app.emg->ListenEvent(this, nullptr, type);
+  }
+  void TearDown() override {
+    app.emg->Drain();
+    for (const EventType type : {T_EV_TriggerSet, T_EV_Input_MIDIStartStop})
+      app.emg->UnlistenEvent(this, nullptr, type);
+  }
+
+  static float Tone(uint64_t frame) { return std::sin(frame * 0.01f) * 0.3f; }
+
+  template <typename Command>
+  void Send(const Command& command) {
+    auto ev = NewEvent<Command>(true);
+    ev->CopyFrom(command);
+    app.emg->BroadcastEventNow(std::move(ev), nullptr);
+    app.emg->Drain();  // some commands are slow ones
+  }
+  void Trigger(int index, int engage = -1, bool overdub = false) {
+    TriggerLoopEvent ev;
+    ev.index = index;
+    ev.engage = engage;
+    ev.od = overdub;
+    Send(ev);
+  }
+  /// Runs periods, and lets the dispatch thread finish after each one.
+  void Run(int periods = 1) {
+    for (int i = 0; i < periods; ++i) {
+      rig.Run();
+      app.emg->Drain();
+    }
+  }
+  /// A loop that doesn't play.
+  void Record(int index, int periods = 20) {
+    Trigger(index);
+    Run(periods);
+    Trigger(index, 0);
+    Run(2);
+  }
+  std::unique_ptr<Loop> MakeLoop() {
+    auto chain = std::make_unique<BlockChain>(*app.pre_audioblock, false, 0);
+    const std::vector<float> sound(1000, 0.1f);
+    chain->AppendWithWait(sound.data(), nullptr, sound.size());
+    return std::make_unique<Loop>(app, std::move(chain), codec::WAV, 1.0f);
+  }
+
+  const Loop* GetLoop(int index) { return mgr.LockLoops()->slots[index].loop.get(); }
+  LoopStatus GetStatus(int index) { return mgr.LockLoops()->slots[index].status; }
+  LoopView View(int index) {
+    LoopView view;
+    EXPECT_TRUE(mgr.GetLoopView(index, view));
+    return view;
+  }
+  std::vector<int> GetPulses() {
+    std::vector<PulseView> views;
+    mgr.GetPulseViews(views);
+    std::vector<int> numbers;
+    for (const PulseView& view : views) numbers.push_back(view.index);
+    return numbers;
+  }
+
+  LooperRig rig{kPeriod};
+  Gyrel& app = rig.app;
+  AudioIO audio{app};
+  const bool is_small = (rig.cfg.num_triggers = 16);
+  LoopManager mgr{app};
+  std::vector<std::pair<int, uint64_t>> set_;  ///< what TriggerSetEvents said
+  std::vector<int> clock_;                     ///< MIDI clocks that started or stopped
+
+ private:
+  void ReceiveEvent(Event& ev, EventProducer*) override {
+    if (ev.GetType() == T_EV_TriggerSet) {
+      set_.emplace_back(static_cast<TriggerSetEvent&>(ev).idx,
+                        static_cast<TriggerSetEvent&>(ev).nw);
+    } else {
+      clock_.push_back(static_cast<MIDIStartStopInputEvent&>(ev).start);
+    }
+  }
+};
+
+TEST_F(LoopManagerTest, OneSwitchRecordsPlaysOverdubsAndStops) {
+  Trigger(3);
+  EXPECT_EQ(GetStatus(3), T_LS_Recording);
+  EXPECT_EQ(mgr.numrecordingloops, 1);
+  EXPECT_EQ(mgr.numloops, 0);
+  Run(20);
+  EXPECT_EQ(View(3).curcnt, 20 * kPeriod);
+  Trigger(3);
+  EXPECT_EQ(mgr.numloops, 1);  // at once
+  EXPECT_EQ(View(3).curcnt, 20 * kPeriod);
+  Run(2);
+  EXPECT_EQ(GetStatus(3), T_LS_Playing);
+  EXPECT_EQ(mgr.numrecordingloops, 0);
+  Trigger(3, -1, true);
+  EXPECT_EQ(GetStatus(3), T_LS_Overdubbing);
+  EXPECT_EQ(mgr.numrecordingloops, 1);
+  Run(5);
+  Trigger(3, -1, true);
+  Run(3);
+  EXPECT_EQ(GetStatus(3), T_LS_Playing);
+  Trigger(3, 1);
+  EXPECT_EQ(GetStatus(3), T_LS_Playing);
+  Trigger(3);
+  EXPECT_EQ(GetStatus(3), T_LS_Off);
+  EXPECT_EQ(mgr.numrecordingloops, 0);
+
+  Record(5);
+  std::vector<int> last(mgr.lastrecidx.begin(), mgr.lastrecidx.end());
+  EXPECT_THAT(last, ElementsAre(5, 3, 0, 0, 0, 0, 0, 0));
+  EXPECT_EQ(View(5).lastrecorded, 1);
+  EXPECT_EQ(View(3).lastrecorded, 2);
+  Record(0);
+  EXPECT_EQ(View(0).lastrecorded, 1);
+}
+
+/// A recording in step with a pulse goes on for a while after it was ended.
+TEST_F(LoopManagerTest, LastWordCountsWhileARecordingEnds) {
+  const struct {
+    std::vector<int> engage;
+    LoopStatus then;
+  } kCases[] = {{{0}, T_LS_Off}, {{-1}, T_LS_Playing}, {{-1, 0}, T_LS_Off}, {{0, 1}, T_LS_Playing}};
+  TapPulseEvent tap;
+  tap.newlen = 1;
+  Send(tap);
+  Run(50);
+  Send(tap);
+  for (int i = 0; i < 4; ++i) {
+    Run(10);
+    Trigger(i);
+    Run(20);
+    for (const int engage : kCases[i].engage) Trigger(i, engage);
+    EXPECT_EQ(GetStatus(i), T_LS_Recording);
+    Run(120);
+    EXPECT_EQ(GetStatus(i), kCases[i].then) << i;
+    const nframes_t len = GetLoop(i)->blocks->GetTotalLen();
+    EXPECT_GE(len, 50 * kPeriod);
+    EXPECT_NE(GetLoop(i)->pulse, nullptr);
+    EXPECT_EQ(GetLoop(i)->nbeats, 1);
+  }
+  // It was recorded a little longer than it is heard.
+  SelectPulseEvent select;
+  select.pulse = 1;
+  Send(select);
+  EXPECT_EQ(GetLoop(3)->pulse->GetLength(), 50 * kPeriod);
+}
+
+/// The loop plays already, while its recorder still needs some sound for the seam.
+TEST_F(LoopManagerTest, KeyIsPressedAgainWhileTheLoopComesRound) {
+  TapPulseEvent tap;
+  tap.newlen = 1;
+  Send(tap);
+  Run(50);
+  Send(tap);
+  const struct {
+    bool overdub;
+    int engage;
+    LoopStatus then;
+  } kCases[] = {{true, -1, T_LS_Playing}, {true, 0, T_LS_Off}, {false, -1, T_LS_Off}};
+  for (int i = 0; i < 3; ++i) {
+    Run(10);
+    Trigger(i);
+    Run(30);
+    Trigger(i, -1, kCases[i].overdub);
+    EXPECT_EQ(GetStatus(i), T_LS_Recording);
+    Run(15);
+    EXPECT_EQ(GetLoop(i)->nbeats, 1);
+    Trigger(i, kCases[i].engage);
+    Run(45);
+    EXPECT_EQ(GetStatus(i), kCases[i].then) << i;
+    EXPECT_EQ(mgr.numrecordingloops, 0);
+    EXPECT_GE(GetLoop(i)->blocks->GetTotalLen(), 50 * kPeriod + 1024);
+  }
+  Trigger(0);
+  Run(2);
+  rig.left.clear();
+  Run();
+  EXPECT_THAT(rig.left, testing::Each(0));
+}
+
+TEST_F(LoopManagerTest, MovedLoopPlaysOnWithoutABreak) {
+  Record(4);
+  Record(2);
+  ToggleSelectLoopEvent select;
+  select.setid = 7;
+  select.loopid = 2;
+  Send(select);
+  Trigger(2);
+  Run(5);
+  const LoopView before = View(2);
+  set_.clear();
+  const auto move = [&](int from, int to) {
+    MoveLoopEvent ev;
+    ev.oldloopid = from;
+    ev.newloopid = to;
+    Send(ev);
+  };
+  move(2, 4);
+  move(2, 2);
+  Trigger(9);  // its first recording takes the slot, and can't be moved itself
+  move(2, 9);
+  move(9, 10);
+  Run();
+  EXPECT_THAT(set_, IsEmpty());
+  EXPECT_EQ(GetStatus(9), T_LS_Recording);
+
+  move(2, 7);
+  Run(5);
+  EXPECT_THAT(set_, ElementsAre(Pair(7, before.serial), Pair(2, 0)));
+  EXPECT_FALSE(mgr.LockLoops()->slots[2].IsTaken());
+  const LoopView after = View(7);
+  EXPECT_EQ(after.status, T_LS_Playing);
+  EXPECT_EQ(after.curcnt, before.curcnt + 6 * kPeriod);
+  EXPECT_EQ(after.lastrecorded, 2);
+  EXPECT_TRUE(after.selected);
+  const size_t end = rig.left.size();
+  for (size_t i = end - 10 * kPeriod; i < end; ++i)
+    ASSERT_LT(std::abs(rig.left[i] - rig.left[i - 1]), 0.01f) << i;
+}
+
+TEST_F(LoopManagerTest, ErasesInEveryState) {
+  const auto erase = [&](int index) {
+    EraseLoopEvent ev;
+    ev.index = index;
+    Send(ev);
+  };
+  Record(1);
+  Record(2);
+  Trigger(2);
+  Record(3);
+  Trigger(3, -1, true);
+  Trigger(4);
+  Run();
+  Trigger(5);
+  Run(3);
+  Trigger(5);  // and its end is still on its way
+  for (int i = 1; i <= 5; ++i) erase(i);
+  Trigger(6);
+  Trigger(6);  // there is nothing to keep
+  Run(3);
+  for (int i = 0; i < 16; ++i) EXPECT_FALSE(mgr.LockLoops()->slots[i].IsTaken()) << i;
+  EXPECT_EQ(mgr.numloops, 0);
+  EXPECT_EQ(mgr.numrecordingloops, 0);
+  rig.left.clear();
+  Run();
+  EXPECT_THAT(rig.left, testing::Each(0));
+}
+
+TEST_F(LoopManagerTest, PulseTakesItsLoopsWithIt) {
+  Record(1, 40);
+  SelectPulseEvent select;
+  select.pulse = 3;
+  mgr.subdivide = 4;
+  Send(select);
+  Run();
+  EXPECT_THAT(GetPulses(), ElementsAre(3));
+  EXPECT_EQ(GetLoop(1)->nbeats, 4);
+  EXPECT_EQ(GetLoop(1)->pulse->GetLength(), (40 * kPeriod - kFadeFrames) / 4);
+  Trigger(2);  // follows it
+  select.pulse = -1;
+  Send(select);
+  Trigger(5);  // doesn't
+  Run();
+  DeletePulseEvent del;
+  del.pulse = 3;
+  Send(del);
+  Run();
+  EXPECT_THAT(GetPulses(), IsEmpty());
+  EXPECT_FALSE(mgr.LockLoops()->slots[1].IsTaken());
+  EXPECT_FALSE(mgr.LockLoops()->slots[2].IsTaken());
+  EXPECT_EQ(GetStatus(5), T_LS_Recording);
+}
+
+TEST_F(LoopManagerTest, OnlyTheCurrentPulseSendsClock) {
+  app.midisyncxmit = 1;
+  Record(1, 40);
+  SelectPulseEvent select;
+  for (const int pulse : {0, 1, 0, -1}) {
+    select.pulse = pulse;
+    Send(select);
+    Run(100);
+  }
+  EXPECT_THAT(clock_, ElementsAre(1, 0, 1, 0, 1, 0));
+}
+
+TEST_F(LoopManagerTest, LoadedLoopFindsAPlaceAndItsPulse) {
+  Trigger(0);  // a first recording
+  EXPECT_EQ(mgr.PlaceLoop(MakeLoop(), 0, 0, {0, 2000}), 1);
+  EXPECT_EQ(mgr.PlaceLoop(MakeLoop(), 700, 5, {0, 2000}), 5);
+  EXPECT_EQ(mgr.PlaceLoop(MakeLoop(), 700, 5, {-3, 4}), 2);
+  EXPECT_EQ(GetLoop(5)->pulse, GetLoop(2)->pulse);
+  EXPECT_THAT(GetPulses(), ElementsAre(0));
+  const uint64_t before = View(5).serial;
+  EXPECT_EQ(mgr.PlaceLoop(MakeLoop(), 0, 5, {0, 2}), -1);  // nobody else has the one that is there
+  EXPECT_EQ(View(5).serial, before);
+  mgr.LockLoops()->slots[5].loop->savestatus = SAVE_DONE;
+  EXPECT_EQ(mgr.PlaceLoop(MakeLoop(), 0, 5, {0, 2}), 5);
+  EXPECT_NE(View(5).serial, before);
+  EXPECT_EQ(mgr.PlaceLoop(MakeLoop(), 0, 0, {0, 2}), -1);  // never in place of a recording
+  EXPECT_EQ(mgr.PlaceLoop(MakeLoop(), 0, 16, {0, 2000}), -1);
+  EXPECT_EQ(mgr.numloops, 3);
+  for (int i = 1; i < 12; ++i) mgr.PlaceLoop(MakeLoop(), 700 + i, 6, {0, 2000});
+  EXPECT_EQ(GetPulses().size(), 10);
+}
+
+TEST_F(LoopManagerTest, SetsStartAndStopTogether) {
+  for (int i = 1; i <= 3; ++i) Record(i);
+  Trigger(2);
+  SelectOnlyPlayingLoopsEvent idle;
+  idle.setid = 4;
+  Send(idle);
+  TriggerSelectedLoopsEvent trigger;
+  trigger.setid = 4;
+  trigger.vol = 0.25f;
+  Send(trigger);
+  EXPECT_EQ(GetStatus(2), T_LS_Playing);
+  Run(3);
+  EXPECT_EQ(View(1).curcnt, 3 * kPeriod);
+  EXPECT_EQ(View(3).curcnt, 3 * kPeriod);
+  EXPECT_EQ(View(3).triggervol, 0.25f);
+  InvertSelectionEvent invert;
+  invert.setid = 4;
+  Send(invert);
+  trigger.toggleloops = 1;
+  Send(trigger);
+  EXPECT_EQ(GetStatus(1), T_LS_Playing);
+  EXPECT_EQ(GetStatus(2), T_LS_Off);
+}
+
+TEST_F(LoopManagerTest, NewLoopSoundsAsItDidWhenItWasPlayed) {
+  for (const auto& [master, vol] : {std::pair{0.5f, 2.0f}, {0.0f, 1.0f}}) {
+    SetMasterOutVolumeEvent ev;
+    ev.vol = master;
+    Send(ev);
+    Run();
+    Record(1);
+    EXPECT_EQ(View(1).vol, vol);
+    Send(EraseAllLoopsEvent());
+  }
+}
+
+TEST_F(LoopManagerTest, RefusesWhatDoesNotExist) {
+  TriggerSelectedLoopsEvent set;
+  set.setid = 10;
+  SelectPulseEvent pulse;
+  pulse.pulse = -2;
+  SetInVolumeEvent input;
+  testing::internal::CaptureStdout();
+  Trigger(-1);
+  Trigger(16);
+  Send(EraseLoopEvent());
+  Send(set);
+  Send(pulse);
+  Send(input);
+  Send(SwitchMetronomeEvent());
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "GetMap: Invalid loop index!\n"
+            "GetMap: Invalid loop index!\n"
+            "GetMap: Invalid loop index!\n"
+            "CORE: Invalid set id #10 when triggering selected loops\n"
+            "CORE: Invalid pulse #-2, ignoring.\n"
+            "CORE: InputSettings- input number 0 not in range.\n"
+            "CORE: No pulse at #0, ignoring.\n");
+  Run();
+  EXPECT_EQ(mgr.numloops + mgr.numrecordingloops, 0);
+}
+
+}  // namespace

@@ -1,0 +1,29 @@
+// The live looper: records, overdubs and plays loops, by keyboard, mouse, pedals and MIDI.
+//   gyrel
+// Everything is set in $HOME/.gyrel/.gyrel.rc.
+#include <csignal>
+#include <cstdio>
+
+#include "looper/core/gyrel_config.h"
+#include "looper/session.h"
+#include "looper/ui/gyrel_sdlio.h"
+
+int main() {
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);
+  // Whoever ends it from outside gets everything saved, too.
+  for (const int signal : {SIGHUP, SIGINT, SIGTERM})
+    std::signal(signal, [](int) { SDLIO::Leave(); });
+  std::signal(SIGPIPE, SIG_IGN);  // nobody reads what we print any more
+  std::printf("Gyrelle %s\n", kGyrelleVersion);
+  std::puts("Record, overdub and play.");
+  int status;
+  bool started;
+  {
+    Session session;
+    status = session.setup();
+    started = status == 0;
+    if (started) status = session.go();
+  }
+  std::fputs(started ? "MAIN: end\n" : "Error starting Gyrelle!", stdout);
+  return status;
+}

@@ -1,0 +1,138 @@
+// The configuration that everybody gets at first, as its user meets it.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "looper/ui/gyrel_configfile.h"
+#include "looper/ui/gyrel_configreader.h"
+#include "looper/ui/gyrel_sdlio.h"
+#include "looper/ui/tests/text_events.h"
+#include "support/scratch_folder.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class DefaultConfigurationTest : public testing::Test {
+ protected:
+  DefaultConfigurationTest() {
+    setenv("HOME", home_.path().c_str(), 1);
+    const std::pair<const char*, int> browsers[] = {
+        {"BROWSE_loop_tray", 1}, {"BROWSE_loop", 3}, {"BROWSE_scene", 4}, {"BROWSE_patch", 5}};
+    for (const auto& [name, type] : browsers) {
+      config_.im.AddEmptyVariable(name) = UserVariable(type);
+    }
+    for (const char* const name :
+         {"num_midi_outs", "midi_transpose", "master_in_volume", "master_out_volume",
+          "cur_pitchbend", "bender_tune", "cur_limiter_gain", "audio_cpu_load", "sync_active",
+          "sync_transmit", "midisync_transmit", "fluidsynth_enabled", "num_help_pages",
+          "num_loops_in_map", "num_recording_loops_in_map", "num_patchbanks"}) {
+      config_.im.AddEmptyVariable(std::string("SYSTEM_") + name);
+    }
+    testing::internal::CaptureStdout();
+    config_.Parse();
+    output_ = testing::internal::GetCapturedStdout();
+    config_.im.LinkSystemVariable("SYSTEM_num_recording_loops_in_map", recording_);
+    config_.im.LinkSystemVariable("SYSTEM_master_out_volume", volume_);
+    config_.im.LinkSystemVariable("SYSTEM_num_help_pages", help_pages_);
+    events_.Follow(config_.im);
+  }
+
+  /// Holds all keys but the last one, and answers what that one does: "leftctrl s".
+  std::string Press(const std::string& keys) {
+    std::vector<std::string> names;
+    for (const std::string_view name : Split(keys, " ")) names.emplace_back(name);
+    std::string sent;
+    for (const std::string& name : names) {
+      sent = events_.Send("key keydown=1 key=" + std::to_string(GetSDLKey(name)));
+    }
+    for (const std::string& name : names) {
+      events_.Send("key key=" + std::to_string(GetSDLKey(name)));
+    }
+    // That goes with everything that starts a loop.
+    const std::string saving = " | set-auto-loop-saving save=1";
+    if (const size_t place = sent.find(saving); place != sent.npos)
+      sent.erase(place, saving.size());
+    return sent;
+  }
+
+  const house::ScratchFolder home_;
+  TextEvents events_;
+  ConfigFile config_{events_.app};
+  std::string output_;
+  Relaxed<int32_t> recording_ = 0, help_pages_ = 2;
+  Relaxed<float> volume_ = 1;
+};
+
+TEST_F(DefaultConfigurationTest, IsRight) {
+  EXPECT_THAT(output_, Not(HasSubstr("\033[31;1m")));
+  EXPECT_THAT(output_, Not(HasSubstr("ERR")));
+  EXPECT_THAT(output_, Not(HasSubstr("nvalid")));
+  for (int type = T_EV_SetVariable; type < T_EV_Last; ++type) {
+    const std::string name = Event::GetEventName(static_cast<EventType>(type));
+    EXPECT_THAT(output_, HasSubstr("       -> output '" + name + "'"));
+  }
+}
+
+TEST_F(DefaultConfigurationTest, PlaysLoops) {
+  const std::pair<const char*, const char*> steps[] = {
+      {"one", "trigger-loop overdubfeedback=1.00"},
+      {"comma", "trigger-loop loopid=31 overdubfeedback=1.00"},
+      {"leftshift q", "trigger-loop loopid=8 overdub=1 overdubfeedback=1.00"},
+      {"delete q", "erase-loop loopid=8"},
+      {"leftctrl q", "echo key keydown=1 key=113"},
+      {"insert q w", "move-loop oldloopid=8 newloopid=9"},
+      {"space", "trigger-loop loopid=9 overdub=1 overdubfeedback=1.00"},
+      {"insert w", ""},
+      {"insert w e", "move-loop oldloopid=9 newloopid=10"},
+      {"end e", "toggle-select-loop loopid=10"},
+      {"home", "video-show-loop loopid=32>63 | set-default-loop-placement looprange=32>63"},
+      {"q", "trigger-loop loopid=40 overdubfeedback=1.00"},
+      {"space", "trigger-loop loopid=40 overdub=1 overdubfeedback=1.00"},
+      {"backspace", "trigger-loop loopid=40 engage=0"},
+      {"space", "trigger-loop loopid=40"},
+      {"period", ""},
+      {"space", "trigger-loop loopid=41 overdub=1 overdubfeedback=1.00"},
+      {"escape",
+       "select-only-playing-loops setid=9 playing=1 | "
+       "trigger-selected-loops setid=9 toggleloops=1"},
+      {"escape", "trigger-selected-loops setid=9 | select-all-loops setid=9"},
+      {"escape",
+       "select-only-playing-loops setid=9 playing=1 | "
+       "trigger-selected-loops setid=9 toggleloops=1"},
+      {"q", "trigger-loop loopid=40 overdubfeedback=1.00 | select-all-loops setid=9"},
+      {"f1", "video-show-help page=1"},
+      {"escape", "video-show-help"},
+  };
+  for (const auto& [keys, sent] : steps) EXPECT_EQ(Press(keys), sent) << keys;
+}
+
+TEST_F(DefaultConfigurationTest, FollowsMidiAndTheMouse) {
+  const std::string saving = " | set-auto-loop-saving save=1";
+  const std::pair<const char*, std::string> steps[] = {
+      {"midicontroller controlnum=64 controlval=127",
+       "trigger-loop overdub=1 overdubfeedback=1.00" + saving},
+      {"midicontroller controlnum=64", "echo midicontroller controlnum=64"},
+      {"midicontroller controlnum=67 controlval=127", "tap-pulse newlen=1"},
+      {"midikey keydown=1 midichannel=9 notenum=38 velocity=90",
+       "trigger-loop loopid=2 overdubfeedback=1.00" + saving},
+      {"midikey keydown=1 notenum=50", "echo midikey keydown=1 notenum=50"},
+      {"midiprogramchange programval=5", "trigger-loop loopid=5 overdubfeedback=1.00" + saving},
+      // The volume is 1: a knob only moves it from there.
+      {"midicontroller controlnum=20 controlval=50", "set-master-out-volume vol=1.00"},
+      {"midicontroller controlnum=20 controlval=95", "set-master-out-volume vol=0.95"},
+      {"midicontroller controlnum=24 controlval=50", "set-in-volume input=3 vol=0.50"},
+      {"loop-clicked down=1 button=3 loopid=7",
+       "trigger-loop loopid=7 overdub=1 overdubfeedback=1.00" + saving},
+      {"loop-clicked button=3 loopid=7", "echo loop-clicked button=3 loopid=7"},
+      {"loop-clicked down=1 button=5 loopid=7", "adjust-loop-amplifier loopid=7 damp=-0.10"},
+  };
+  for (const auto& [event, sent] : steps) EXPECT_EQ(events_.Send(event), sent) << event;
+}
+
+}  // namespace
