@@ -1,0 +1,247 @@
+#include "synthclient/gui/control_groups.hh"
+
+#include <glibmm/markup.h>
+
+#include <algorithm>
+
+#include "basics/number_text.h"
+#include "synthclient/gui/control_panel.hh"
+#include "synthclient/gui/controller.hh"
+
+namespace PeloGtk {
+
+namespace {
+
+/// The wheel scrolls the panel and changes no value on the way.
+void leave_wheel_to_panel(Gtk::Widget& widget) {
+  widget.signal_scroll_event().connect(
+      [&widget](GdkEventScroll*) {
+        g_signal_stop_emission_by_name(widget.gobj(), "scroll-event");
+        return false;
+      },
+      false);
+}
+
+}  // namespace
+
+std::unique_ptr<ControlGroup> ControlGroup::make(ControlPanel& panel,
+                                                 std::shared_ptr<PortModel> port) {
+  std::unique_ptr<ControlGroup> group;
+  switch (port->hint) {
+    case PortModel::INTEGER:
+      group = std::make_unique<IntegerControlGroup>(panel, port);
+      break;
+    case PortModel::TOGGLE:
+      group = std::make_unique<ToggleControlGroup>(panel, port);
+      break;
+    default:
+      group = std::make_unique<SliderControlGroup>(panel, port);
+  }
+  group->show_record();
+  group->show_all();
+  return group;
+}
+
+ControlGroup::ControlGroup(ControlPanel& panel, std::shared_ptr<PortModel> port)
+    : panel_(panel), port_(std::move(port)) {
+  pack_start(separator_, false, false, 4);
+  name_label_.set_alignment(0, 0.5);
+  name_label_.set_ellipsize(Pango::ELLIPSIZE_END);
+  set_name(last_path_component(port_->path));
+}
+
+void ControlGroup::set_name(const std::string& name) {
+  name_label_.set_markup("<span weight=\"bold\">" + Glib::Markup::escape_text(name) + "</span>");
+  name_label_.set_tooltip_text(name);
+}
+
+void ControlGroup::set_value(float value) {
+  port_->value = value;
+  show_record();
+}
+
+void ControlGroup::set_min(float min) {
+  port_->user_min = min;
+  show_record();
+}
+
+void ControlGroup::set_max(float max) {
+  port_->user_max = max;
+  show_record();
+}
+
+void ControlGroup::show_record() {
+  showing_ = true;
+  set_widgets();
+  showing_ = false;
+}
+
+void ControlGroup::report(float value) {
+  if (value == port_->value) return;
+  port_->value = value;
+  panel_.set_control(*port_);
+}
+
+void ControlGroup::report_range(float min, float max) {
+  port_->user_min = min;
+  port_->user_max = max;
+  program.controller->set_metadata(port_->path, "user-min", NumberText(min, 6));
+  program.controller->set_metadata(port_->path, "user-max", NumberText(max, 6));
+  panel_.update_mirror(*port_);
+}
+
+NumberEntry::NumberEntry(int decimals) : Gtk::SpinButton(1, decimals) {
+  set_range(-99999, 99999);
+  set_increments(1, 10);
+  leave_wheel_to_panel(*this);
+}
+
+void NumberEntry::show_value(double value) {
+  double min, max;
+  get_range(min, max);
+  set_range(std::min(min, value), std::max(max, value));
+  set_value(value);
+}
+
+int NumberEntry::on_input(double* new_value) {
+  const std::string shown = Glib::convert_return_gchar_ptr_to_stdstring(
+      g_strdup_printf("%.*f", int(get_digits()), get_value()));
+  if (get_text() != shown) return false;  // the toolkit reads it
+  *new_value = get_value();
+  return true;
+}
+
+SliderControlGroup::SliderControlGroup(ControlPanel& panel, std::shared_ptr<PortModel> port)
+    : ControlGroup(panel, std::move(port)),
+      range_label_("Range: "),
+      dash_label_(" - "),
+      min_(5),
+      max_(5),
+      value_(5) {
+  if (port_->user_min >= port_->user_max) port_->user_max = port_->user_min + 1;
+  scale_.set_draw_value(false);
+  leave_wheel_to_panel(scale_);
+
+  // The range is seldom of interest, so the name gets the room.
+  Pango::FontDescription font = get_style()->get_font();
+  font.set_size(font.get_size() * 4 / 5);
+  for (Gtk::Widget* widget :
+       std::initializer_list<Gtk::Widget*>{&range_label_, &min_, &dash_label_, &max_}) {
+    widget->modify_font(font);
+  }
+  min_.set_width_chars(11);
+  max_.set_width_chars(11);
+
+  range_box_.pack_start(range_label_, false, false);
+  range_box_.pack_start(min_, false, false, 1);
+  range_box_.pack_start(dash_label_, false, false, 1);
+  range_box_.pack_start(max_, false, false, 1);
+  header_.pack_start(name_label_);
+  header_.pack_start(range_box_, false, false, 5);
+  slider_box_.pack_start(value_, false, false, 1);
+  slider_box_.pack_start(scale_, true, true, 5);
+  set_focus_chain(std::vector<Gtk::Widget*>{&slider_box_, &header_});
+  pack_start(header_, false, false);
+  pack_start(slider_box_, false, false);
+
+  scale_.signal_value_changed().connect(sigc::mem_fun(*this, &SliderControlGroup::slider_changed));
+  value_.signal_value_changed().connect(sigc::mem_fun(*this, &SliderControlGroup::value_changed));
+  for (NumberEntry* bound : {&min_, &max_}) {
+    bound->signal_value_changed().connect(
+        [this] { change_range(min_.get_value(), max_.get_value()); });
+  }
+  scale_.signal_event().connect(sigc::mem_fun(*this, &SliderControlGroup::slider_event));
+  // He may lose the slider without releasing the button.
+  scale_.signal_unmap().connect([this] { hold(false); });
+  scale_.signal_grab_notify().connect([this](bool) { hold(false); });
+}
+
+SliderControlGroup::~SliderControlGroup() { hold(false); }
+
+void SliderControlGroup::disable() {
+  hold(false);
+  ControlGroup::disable();
+}
+
+void SliderControlGroup::set_widgets() {
+  min_.show_value(port_->user_min);
+  max_.show_value(port_->user_max);
+  set_scale_range();
+  if (held_) return;
+  value_.show_value(port_->value);
+  scale_.set_value(port_->value);
+}
+
+void SliderControlGroup::set_scale_range() {
+  const double width = double(port_->user_max) - port_->user_min;
+  if (width <= 0) return;  // one bound was changed, the other will follow
+  scale_.set_range(port_->user_min, port_->user_max);
+  // A step must not be a jump from one end to the other.
+  const double step = width < 10 ? width / 100 : 1;
+  scale_.set_increments(step, 10 * step);
+  value_.set_increments(step, 10 * step);
+}
+
+void SliderControlGroup::slider_changed() {
+  if (showing_) return;
+  const float value = scale_.get_value();
+  showing_ = true;
+  value_.show_value(value);
+  showing_ = false;
+  report(value);
+}
+
+void SliderControlGroup::value_changed() {
+  if (showing_) return;
+  const float value = value_.get_value();
+  if (value < port_->user_min || value > port_->user_max) {
+    change_range(std::min(value, port_->user_min), std::max(value, port_->user_max));
+  }
+  report(value);
+  show_record();
+}
+
+void SliderControlGroup::change_range(float min, float max) {
+  if (showing_) return;
+  report_range(min, max);
+  set_scale_range();  // takes a value that is outside now along, and slider_changed reports it
+  show_record();
+}
+
+bool SliderControlGroup::slider_event(GdkEvent* event) {
+  if (event->type == GDK_BUTTON_PRESS) hold(true);
+  if (event->type == GDK_BUTTON_RELEASE || event->type == GDK_GRAB_BROKEN) hold(false);
+  return false;
+}
+
+void SliderControlGroup::hold(bool held) {
+  if (held == held_) return;
+  held_ = held;
+  program.controller->set_ignored_port(held ? port_->path : "");
+}
+
+IntegerControlGroup::IntegerControlGroup(ControlPanel& panel, std::shared_ptr<PortModel> port)
+    : ControlGroup(panel, std::move(port)), value_(0) {
+  box_.pack_start(value_, false, false, 1);
+  pack_start(name_label_);
+  pack_start(box_);
+  value_.signal_value_changed().connect([this] {
+    if (!showing_) report(value_.get_value());
+  });
+}
+
+void IntegerControlGroup::set_widgets() { value_.show_value(port_->value); }
+
+ToggleControlGroup::ToggleControlGroup(ControlPanel& panel, std::shared_ptr<PortModel> port)
+    : ControlGroup(panel, std::move(port)) {
+  box_.pack_start(button_, false, false);
+  box_.pack_start(name_label_);
+  pack_start(box_);
+  button_.signal_toggled().connect([this] {
+    if (!showing_) report(button_.get_active() ? 1 : 0);
+  });
+}
+
+void ToggleControlGroup::set_widgets() { button_.set_active(port_->value > 0); }
+
+}  // namespace PeloGtk

@@ -1,0 +1,177 @@
+#include "synthclient/gui/controller.hh"
+
+#include <iostream>
+#include <thread>
+
+#include "basics/number_text.h"
+#include "synthclient/library/patch_writer.hh"
+
+namespace PeloGtk {
+
+using namespace std::chrono_literals;
+
+Controller::Controller() {
+  librarian_.creating = [this](const PatchModel& patch) {
+    added_patches_.add(patch.copy());
+    arriving_.begin(patch.path());
+  };
+  librarian_.refused = [this](const PatchModel& patch) {
+    added_patches_.yank(patch.path());
+    arriving_.end(patch.path());
+  };
+}
+
+Controller::~Controller() {
+  finish_saves();
+  loader_.stop();
+  sender_.give_up();
+}
+
+void Controller::attach(const std::string& url, int client_port) {
+  sender_.attach(url, client_port);
+  activate();
+  enable();
+}
+
+void Controller::register_client() {
+  const int id = sender_.next_id();
+  sender_.set_wait_response_id(id);
+  sender_.register_client(id);
+  sender_.wait_for_response();
+  std::cout << "[Controller] Registered with engine" << std::endl;
+  sender_.load_plugins(sender_.next_id());
+}
+
+std::string Controller::engine_url() const { return sender_.engine_url(); }
+
+void Controller::process_events(const std::function<void(const Event&)>& execute) {
+  const auto now = std::chrono::steady_clock::now();
+  for (int i = 0; i < 5 && take_event(execute); i++) quiet_since_ = now;
+  saver_.take_copies();
+  saver_.advance();
+
+  if (!saver_.is_waiting()) quiet_since_ = now;
+  if (now > quiet_since_ + 10s) {
+    arriving_.end_all();
+    saver_.drop_waiting("",
+                        "the engine has stopped in the middle of loading it. Saving it once more "
+                        "puts what is there in the file's place");
+  }
+}
+
+bool Controller::take_event(const std::function<void(const Event&)>& execute) {
+  const std::optional<Event> event = hooks_.events.pop();
+  if (!event) return false;
+  execute(*event);
+  if (const auto* destroyed = std::get_if<PatchDestructionEvent>(&*event)) {
+    saver_.drop_waiting(destroyed->path, "the engine has destroyed it");
+  }
+  arriving_.take_note(*event);
+  saver_.take_copies();
+  return true;
+}
+
+void Controller::set_ignored_port(const std::string& path) { hooks_.set_ignored_port(path); }
+
+void Controller::report(const std::string& text) { hooks_.error(text); }
+
+// New objects.
+
+void Controller::create_patch(std::shared_ptr<PatchModel> patch) {
+  sender_.create_patch(*patch, sender_.next_id());
+  if (!patch->parent.expired()) send_position(*patch);
+  enable_patch(patch->path());
+  added_patches_.add(std::move(patch));
+}
+
+void Controller::create_node(std::shared_ptr<NodeModel> node) {
+  sender_.create_node(*node, sender_.next_id());
+  send_position(*node);
+  added_nodes_.add(std::move(node));
+}
+
+void Controller::send_position(const NodeModel& node) {
+  set_metadata(node.path(), "module-x", NumberText(node.x, 6).substr(0, 15));
+  set_metadata(node.path(), "module-y", NumberText(node.y, 6).substr(0, 15));
+}
+
+std::shared_ptr<PatchModel> Controller::yank_added_patch(const std::string& path) {
+  return added_patches_.yank(path);
+}
+
+std::shared_ptr<NodeModel> Controller::yank_added_node(const std::string& path) {
+  return added_nodes_.yank(path);
+}
+
+// Files.
+
+void Controller::load_patch(std::unique_ptr<PatchModel> patch) {
+  const auto parent = patch->parent.lock();
+  const std::string folder = parent && !parent->filename.empty() ? folder_of(parent->filename) : "";
+  loader_.load_patch(std::move(patch), folder);
+}
+
+void Controller::load_session(const std::string& filename) { loader_.load_session(filename); }
+
+void Controller::save_patch(std::shared_ptr<PatchModel> patch, const std::string& filename,
+                            bool recursive) {
+  saver_.save_patch(std::move(patch), filename, recursive);
+}
+
+void Controller::save_session(const std::string& filename,
+                              const std::vector<std::string>& patch_files) {
+  saver_.save_session(filename, patch_files);
+}
+
+bool Controller::finish_saves(const std::function<void(const Event&)>& execute) {
+  const auto end = std::chrono::steady_clock::now() + 3s;
+  while (execute && saver_.is_waiting() && std::chrono::steady_clock::now() < end) {
+    if (!take_event(execute)) std::this_thread::sleep_for(1ms);
+  }
+  return saver_.finish();
+}
+
+void Controller::set_patch_path(const std::string& path) { librarian_.set_search_path(path); }
+
+// Requests.
+
+void Controller::activate() { sender_.activate(); }
+void Controller::deactivate() { sender_.deactivate(); }
+void Controller::enable() { sender_.enable(); }
+void Controller::disable() { sender_.disable(); }
+void Controller::quit() { sender_.quit(); }
+void Controller::request_plugins() { sender_.request_plugins(); }
+void Controller::request_all_objects() { sender_.request_all_objects(sender_.next_id()); }
+void Controller::request_port_value(const std::string& port_path) {
+  sender_.request_port_value(port_path);
+}
+void Controller::enable_patch(const std::string& path) {
+  arriving_.expect_enabling(path);
+  sender_.enable_patch(path);
+}
+void Controller::disable_patch(const std::string& path) { sender_.disable_patch(path); }
+void Controller::destroy_patch(const std::string& path) { sender_.destroy_patch(path); }
+void Controller::destroy_node(const std::string& path) { sender_.destroy_node(path); }
+void Controller::rename(const std::string& path, const std::string& new_name) {
+  sender_.rename(path, new_name);
+}
+void Controller::connect(const std::string& source, const std::string& destination) {
+  sender_.connect(source, destination);
+}
+void Controller::disconnect(const std::string& source, const std::string& destination) {
+  sender_.disconnect(source, destination);
+}
+void Controller::disconnect_all(const std::string& node_path) { sender_.disconnect_all(node_path); }
+void Controller::set_port_value(const std::string& path, float value) {
+  sender_.set_port_value(path, value);
+}
+void Controller::set_port_value(const std::string& path, int voice, float value) {
+  sender_.set_port_value(path, voice, value);
+}
+void Controller::midi_learn(const std::string& node_path) { sender_.midi_learn(node_path); }
+void Controller::set_metadata(const std::string& path, const std::string& key,
+                              const std::string& value) {
+  sender_.set_metadata(path, key, value);
+}
+
+}  // namespace PeloGtk

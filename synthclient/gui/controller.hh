@@ -1,0 +1,137 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "synthclient/gui/arriving_patches.hh"
+#include "synthclient/gui/events.hh"
+#include "synthclient/gui/gtk_client_hooks.hh"
+#include "synthclient/gui/loader.hh"
+#include "synthclient/gui/saver.hh"
+#include "synthclient/library/osc_controller.hh"
+#include "synthclient/library/patch_librarian.hh"
+
+namespace PeloGtk {
+
+/// The windows' one way to the engine and to patch files. The GTK thread calls all of it. Unless a
+/// comment says otherwise, calls return at once; what they bring about comes back as events.
+class Controller {
+ public:
+  Controller();
+  /// Finishes the saves, ends a load in its middle, then leaves the engine.
+  ~Controller();
+  Controller(const Controller&) = delete;
+  Controller& operator=(const Controller&) = delete;
+
+  /// Waits for the engine, however long that takes. Ends the program with status 1 when the URL or
+  /// the port can't be used.
+  void attach(const std::string& url, int client_port);
+  /// Waits for the engine, too.
+  void register_client();
+  /// As given to `attach`.
+  std::string engine_url() const;
+
+  /// The shell's timer calls it every 20 ms. It hands up to five events to `execute`, oldest first,
+  /// and takes in what the loader and the saver have done meanwhile.
+  void process_events(const std::function<void(const Event&)>& execute);
+  /// Notices of this control's value are dropped from now on, while the user holds its slider.
+  /// Empty: none are.
+  void set_ignored_port(const std::string& path);
+  /// Tells the user, as an ErrorEvent.
+  void report(const std::string& text);
+
+  // New objects. The model keeps what only this client knows, such as the place on the canvas,
+  // until the engine has announced the object and its event takes the model back.
+
+  void create_patch(std::shared_ptr<PatchModel> patch);
+  void create_node(std::shared_ptr<NodeModel> node);
+  /// Null when this client neither created nor loaded it.
+  std::shared_ptr<PatchModel> yank_added_patch(const std::string& path);
+  std::shared_ptr<NodeModel> yank_added_node(const std::string& path);
+
+  // Files. Saves are done one after another, and so are loads; neither waits for the other.
+  // Failures come back as ErrorEvents.
+
+  /// See PatchLibrarian::load_patch for what the model says. It is the loader's from now on.
+  void load_patch(std::unique_ptr<PatchModel> patch);
+  /// Saves the patch as it is now, whatever becomes of it; one that is still being loaded when it
+  /// is complete. It has the new file name at once, and the old one again if the save fails.
+  /// Subpatches get theirs when they are written.
+  void save_patch(std::shared_ptr<PatchModel> patch, const std::string& filename, bool recursive);
+  void load_session(const std::string& filename);
+  /// `patch_files`: those of the top-level patches, by order of their paths; empty of one that has
+  /// never been saved, which the user is told.
+  void save_session(const std::string& filename, const std::vector<std::string>& patch_files);
+  /// To be called before quitting: waits until all of the above saves are on the disk. Patches that
+  /// are still being loaded get three seconds, in which `execute` is handed the engine's events;
+  /// then they count as failed, and their files stay as they were. False when a save has failed
+  /// since the last call and no later one has made up for it.
+  bool finish_saves(const std::function<void(const Event&)>& execute = {});
+  /// Folders separated by ":", in which patch files are looked for.
+  void set_patch_path(const std::string& path);
+
+  // Requests.
+
+  void activate();
+  void deactivate();
+  void enable();
+  void disable();
+  void quit();
+  void request_plugins();
+  void request_all_objects();
+  void request_port_value(const std::string& port_path);
+  void enable_patch(const std::string& path);
+  void disable_patch(const std::string& path);
+  void destroy_patch(const std::string& path);
+  void destroy_node(const std::string& path);
+  void rename(const std::string& path, const std::string& new_name);
+  void connect(const std::string& source, const std::string& destination);
+  void disconnect(const std::string& source, const std::string& destination);
+  void disconnect_all(const std::string& node_path);
+  /// For all voices, or for one, counted from 0.
+  void set_port_value(const std::string& path, float value);
+  void set_port_value(const std::string& path, int voice, float value);
+  void midi_learn(const std::string& node_path);
+  void set_metadata(const std::string& path, const std::string& key, const std::string& value);
+
+ private:
+  /// The models of objects that are asked for, until the engine has made them. Any thread.
+  template <typename Model>
+  class Added {
+   public:
+    void add(std::shared_ptr<Model> model) {
+      std::lock_guard lock(mutex_);
+      models_[model->path()] = std::move(model);
+    }
+    std::shared_ptr<Model> yank(const std::string& path) {
+      std::lock_guard lock(mutex_);
+      const auto model = models_.extract(path);
+      return model ? std::move(model.mapped()) : nullptr;
+    }
+
+   private:
+    std::mutex mutex_;
+    std::map<std::string, std::shared_ptr<Model>> models_;  ///< by path
+  };
+
+  bool take_event(const std::function<void(const Event&)>& execute);
+  void send_position(const NodeModel& node);
+
+  GtkClientHooks hooks_;
+  OSCController sender_{&hooks_};
+  PatchLibrarian librarian_{".", sender_, hooks_};
+  Added<PatchModel> added_patches_;
+  Added<NodeModel> added_nodes_;
+  ArrivingPatches arriving_;
+  Saver saver_{librarian_, sender_, hooks_, arriving_};
+  Loader loader_{librarian_, hooks_};
+  /// Since then saves have been waiting for the engine, and it has said nothing.
+  std::chrono::steady_clock::time_point quiet_since_;
+};
+
+}  // namespace PeloGtk

@@ -1,0 +1,42 @@
+#include "synthclient/gui/event_queue.hh"
+
+#include <iostream>
+#include <utility>
+
+namespace PeloGtk {
+
+void EventQueue::push(Event event) {
+  std::lock_guard lock(mutex_);
+  if (events_.size() < limit_) {
+    events_.push_back(std::move(event));
+  } else {
+    std::cerr << "[Queue] Queue overflow!  Element lost." << std::endl;
+    has_lost_ = true;
+  }
+}
+
+std::optional<Event> EventQueue::pop() {
+  std::lock_guard lock(mutex_);
+  if (has_lost_ && !std::exchange(has_told_, true)) {
+    return ErrorEvent{
+        "The engine says more than can be shown. Some of it is lost, and will be missing in "
+        "patches that are saved."};
+  }
+  if (events_.empty()) return {};
+  Event event = std::move(events_.front());
+  events_.pop_front();
+  popped_++;
+  return event;
+}
+
+uint64_t EventQueue::pushed() const {
+  std::lock_guard lock(mutex_);
+  return popped_ + events_.size();
+}
+
+uint64_t EventQueue::popped() const {
+  std::lock_guard lock(mutex_);
+  return popped_;
+}
+
+}  // namespace PeloGtk

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <optional>
+
+#include "synthclient/gui/events.hh"
+
+namespace PeloGtk {
+
+/// What the engine has said and the windows haven't taken in yet. Any thread puts in, one takes.
+class EventQueue {
+ public:
+  /// Nothing may get lost: later saves would lack it. The limit is for an engine that has gone mad.
+  explicit EventQueue(size_t limit = 1'000'000) : limit_(limit) {}
+
+  void push(Event event);
+  /// The oldest one, if there is any. That some were lost is told before, once.
+  std::optional<Event> pop();
+
+  /// How many there have been. What had come when it was N is taken once `popped` is N.
+  uint64_t pushed() const;
+  uint64_t popped() const;
+
+ private:
+  const size_t limit_;
+  mutable std::mutex mutex_;  ///< guards what follows
+  std::deque<Event> events_;
+  uint64_t popped_ = 0;
+  bool has_lost_ = false, has_told_ = false;
+};
+
+}  // namespace PeloGtk

@@ -1,0 +1,35 @@
+#include "synthclient/gui/patch_file_dialog.hh"
+
+#include <gtkmm/filefilter.h>
+
+namespace PeloGtk {
+
+PatchFileDialog::PatchFileDialog(GtkFileChooserDialog* cobject, const Description& description,
+                                 const std::string& prefix)
+    : Gtk::FileChooserDialog(cobject),
+      name_from_user_(find_widget<Gtk::RadioButton>(description, prefix + "name_from_user_radio")),
+      name_(find_widget<Gtk::Entry>(description, prefix + "name_entry")),
+      poly_from_user_(find_widget<Gtk::RadioButton>(description, prefix + "poly_from_user_radio")),
+      polyphony_(find_widget<Gtk::SpinButton>(description, prefix + "poly_spinbutton")) {
+  name_from_user_.signal_toggled().connect(
+      [this] { name_.set_sensitive(name_from_user_.get_active()); });
+  poly_from_user_.signal_toggled().connect(
+      [this] { polyphony_.set_sensitive(poly_from_user_.get_active()); });
+
+  set_current_folder(Glib::get_current_dir());  // not the list of recently used files
+  Gtk::FileFilter filter;
+  filter.set_name("Pelo patch files (*.pelo)");
+  filter.add_pattern("*.pelo");
+  add_filter(filter);
+}
+
+void PatchFileDialog::on_response(int response) {
+  if (response == Gtk::RESPONSE_OK) {
+    polyphony_.update();  // what is typed there may not have been taken yet
+    load(name_from_user_.get_active() ? name_.get_text() : "",
+         poly_from_user_.get_active() ? polyphony_.get_value_as_int() : 0);
+  }
+  hide();
+}
+
+}  // namespace PeloGtk

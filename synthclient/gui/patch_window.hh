@@ -1,0 +1,81 @@
+#pragma once
+
+#include <gtkmm/checkbutton.h>
+#include <gtkmm/label.h>
+#include <gtkmm/menuitem.h>
+#include <gtkmm/scale.h>
+#include <gtkmm/scrolledwindow.h>
+#include <gtkmm/window.h>
+
+#include <memory>
+#include <string>
+
+#include "synthclient/gui/glade_factory.hh"
+
+namespace PeloGtk {
+
+class LoadPluginWindow;
+class LoadSubpatchWindow;
+class NewSubpatchWindow;
+class PatchController;
+class PatchDescriptionWindow;
+class SaveDialog;
+
+/// The window in which one patch is edited. Made from "patch_win"; its PatchController owns it, and
+/// it owns its dialogs.
+class PatchWindow : public Gtk::Window {
+ public:
+  PatchWindow(GtkWindow* cobject, const Description& description);
+  ~PatchWindow() override;
+
+  /// Once, right after it was made.
+  void set_patch_controller(PatchController& controller);
+
+  /// These two keep the window's place on the screen. They hide the toolkit's, which aren't
+  /// virtual: never show or hide it through a base class.
+  void show();
+  void hide();
+  bool visible() const { return get_visible(); }
+
+  /// Shows whether the engine runs the patch; sends nothing.
+  void set_process(bool active);
+  /// To be called when the patch got or lost a control: without any, there are none to view.
+  void controls_changed();
+  /// One that the engine has just offered.
+  void add_plugin(std::shared_ptr<const PluginModel> plugin);
+
+  // Most patches never need their dialogs: these make them at the first call.
+
+  LoadPluginWindow& load_plugin_window();
+  LoadSubpatchWindow& load_subpatch_window();
+  NewSubpatchWindow& new_subpatch_window();
+
+ private:
+  bool on_delete_event(GdkEventAny*) override;
+
+  template <typename Dialog>
+  Dialog& make_once(std::unique_ptr<Dialog>& dialog, const std::string& name);
+  void show_description();
+  void save_patch();
+  void save_patch_as();
+  void process_toggled();
+
+  PatchController* controller_ = nullptr;
+  bool enable_callbacks_ = true;
+  bool position_stored_ = false;
+  int x_ = 0, y_ = 0;
+
+  Gtk::ScrolledWindow& scrolled_window_;
+  Gtk::HScale& zoom_scale_;
+  Gtk::Label& polyphony_label_;
+  Gtk::CheckButton& process_button_;
+  Gtk::MenuItem& view_controls_item_;
+
+  std::unique_ptr<LoadPluginWindow> load_plugin_window_;
+  std::unique_ptr<LoadSubpatchWindow> load_subpatch_window_;
+  std::unique_ptr<NewSubpatchWindow> new_subpatch_window_;
+  std::unique_ptr<PatchDescriptionWindow> description_window_;
+  std::unique_ptr<SaveDialog> save_dialog_;
+};
+
+}  // namespace PeloGtk

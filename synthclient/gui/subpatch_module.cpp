@@ -1,0 +1,54 @@
+#include "synthclient/gui/subpatch_module.hh"
+
+#include <iostream>
+
+#include "synthclient/gui/controller.hh"
+#include "synthclient/gui/patch_controller.hh"
+#include "synthclient/gui/patch_window.hh"
+#include "synthclient/library/text.hh"
+
+namespace PeloGtk {
+
+SubpatchModule::SubpatchModule(PatchController& parent, PatchController& patch)
+    : PeloModule(parent, patch.model()), patch_(&patch) {
+  patch.module_ = this;
+}
+
+SubpatchModule::~SubpatchModule() {
+  if (patch_) patch_->module_ = nullptr;
+}
+
+NodeControlWindow* SubpatchModule::control_window() const {
+  return patch_ ? patch_->control_window() : nullptr;
+}
+
+void SubpatchModule::metadata_update(const MetadataModel& metadata) {
+  auto& patch = static_cast<PatchModel&>(*node());
+  if (metadata.key == "filename" && patch.filename.empty())
+    patch.filename = original_text(metadata.value);
+  PeloModule::metadata_update(metadata);
+}
+
+void SubpatchModule::fill_menu(Gtk::Menu& menu) {
+  menu.items().push_back(
+      Gtk::Menu_Helpers::MenuElem("Show patch window", [this] { show_patch_window(); }));
+  PeloModule::fill_menu(menu);
+  if (node()->parent.expired()) menu.items()[4].set_sensitive(false);  // "Disconnect All"
+}
+
+void SubpatchModule::show_patch_window() {
+  if (!patch_) {
+    std::cerr << "** Unable to find PatchWindow for subpatch!" << std::endl;
+    return;
+  }
+  patch_->window()->show();
+  patch_->window()->raise();
+}
+
+void SubpatchModule::show_control_window() {
+  if (patch_) patch_->show_control_window();
+}
+
+void SubpatchModule::menu_destroy() { program.controller->destroy_patch(node()->path()); }
+
+}  // namespace PeloGtk

@@ -1,0 +1,287 @@
+#include "synthclient/gui/controller.hh"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "support/scratch_folder.h"
+#include "support/wait_for.h"
+#include "synthclient/testing/fake_engine.h"
+
+using namespace PeloGtk;
+
+namespace {
+
+std::shared_ptr<PatchModel> make_patch(const std::string& path, int nodes) {
+  auto patch = std::make_shared<PatchModel>(path, 1);
+  patch->plugin = std::make_shared<PluginModel>(PluginModel{PluginModel::Patch, {}, {}, {}});
+  for (int i = 0; i < nodes; i++) {
+    auto node = std::make_shared<NodeModel>(path + "/node" + std::to_string(i));
+    node->plugin = std::make_shared<PluginModel>(
+        PluginModel{PluginModel::LADSPA, "oscillators.so", "sine", {}});
+    patch->add_node(node);
+  }
+  return patch;
+}
+
+/// A client whose windows are only their models.
+struct ControllerTest : testing::Test {
+  void execute(const Event& event) {
+    if (const auto* error = std::get_if<ErrorEvent>(&event)) {
+      errors += error->text + "\n";
+    } else if (const auto* added = std::get_if<NewPatchEvent>(&event)) {
+      if (const auto known = controller->yank_added_patch(added->patch->path())) {
+        added->patch->filename = known->filename;
+        added->patch->author = known->author;
+      }
+      patch(parent_path(added->patch->path()))->add_node(added->patch);
+    } else if (const auto* node = std::get_if<NewNodeEvent>(&event)) {
+      patch(parent_path(node->node->path()))->add_node(node->node);
+    } else if (const auto* enabled = std::get_if<PatchEnabledEvent>(&event)) {
+      patch(enabled->path)->enabled = true;
+    } else if (const auto* removed = std::get_if<NodeRemovalEvent>(&event)) {
+      patch(parent_path(removed->path))->remove_node(last_path_component(removed->path));
+    }
+  }
+  std::function<void(const Event&)> executor() {
+    return [this](const Event& event) { execute(event); };
+  }
+
+  std::shared_ptr<PatchModel> patch(const std::string& path) {
+    if (path.empty()) return root;
+    const auto parent = patch(parent_path(path));
+    return parent
+               ? std::dynamic_pointer_cast<PatchModel>(parent->get_node(last_path_component(path)))
+               : nullptr;
+  }
+
+  /// Lives until then as it does with the shell's timer.
+  bool run_until(const std::function<bool()>& condition) {
+    return house::WaitFor([&] {
+      controller->process_events(executor());
+      return condition();
+    });
+  }
+
+  int nodes_in(const std::string& file) const {
+    const std::string text = folder.read(file);
+    int nodes = 0;
+    for (size_t at = 0; (at = text.find("<node>", at)) != text.npos; at++) nodes++;
+    return nodes;
+  }
+
+  house::ScratchFolder folder;
+  std::shared_ptr<PatchModel> root = std::make_shared<PatchModel>("", 1);
+  std::string errors;
+  std::unique_ptr<Controller> controller = std::make_unique<Controller>();
+};
+
+struct EngineTest : ControllerTest {
+  EngineTest() {
+    controller->attach(engine.url(), 0);
+    controller->register_client();
+  }
+  /// Answers its name.
+  std::string write_patch(const std::string& name, int nodes) {
+    PatchLibrarian librarian("", nobody, hooks);
+    librarian.save_patch(*make_patch("/" + name, nodes), folder.path(name + ".pelo"), true);
+    return name;
+  }
+  void load(const std::string& file, const std::string& path = {}) {
+    auto model = std::make_unique<PatchModel>(path, 0);
+    model->filename = folder.path(file + ".pelo");
+    controller->load_patch(std::move(model));
+  }
+
+  FakeEngine engine;
+  OSCController nobody;
+  EmptyClientHooks hooks;
+};
+
+TEST_F(EngineTest, AsksForObjectsAndRemembersThem) {
+  controller->request_plugins();
+  controller->request_all_objects();
+  auto a = make_patch("/a", 0), sub = make_patch("/a/sub", 0);
+  auto node = std::make_shared<NodeModel>("/a/osc");
+  node->plugin = std::make_shared<PluginModel>(PluginModel{PluginModel::LADSPA, "o.so", "x", "X"});
+  node->x = 100;
+  node->y = 1e15;
+  sub->parent = a;
+  controller->create_patch(a);
+  controller->create_patch(sub);
+  controller->create_node(node);
+  ASSERT_TRUE(engine.wait_for("/pelo/metadata/set /a/osc module-y 999999986991104"));
+
+  std::string log;
+  for (auto& [id, text] : engine.requests()) {
+    if (text != "/pelo/ping")
+      log += std::to_string(id) + " " + text.substr(0, text.find("osc.")) + "\n";
+  }
+  EXPECT_EQ(log,
+            "0 /pelo/engine/activate\n"
+            "1 /pelo/engine/enable\n"
+            "2 /pelo/engine/register_client \n"
+            "3 /pelo/engine/load_plugins\n"
+            "4 /pelo/request/plugins \n"
+            "5 /pelo/request/all_objects \n"
+            "6 /pelo/synth/create_patch /a 1\n"
+            "7 /pelo/synth/enable_patch /a\n"
+            "8 /pelo/synth/create_patch /a/sub 1\n"
+            "9 /pelo/metadata/set /a/sub module-x 0.000000\n"
+            "10 /pelo/metadata/set /a/sub module-y 0.000000\n"
+            "11 /pelo/synth/enable_patch /a/sub\n"
+            "12 /pelo/synth/create_node /a/osc LADSPA o.so x 0\n"
+            "13 /pelo/metadata/set /a/osc module-x 100.000000\n"
+            "14 /pelo/metadata/set /a/osc module-y 999999986991104\n");
+
+  EXPECT_EQ(controller->yank_added_node("/a"), nullptr);
+  EXPECT_EQ(controller->yank_added_node("/a/osc"), node);
+  EXPECT_EQ(controller->yank_added_node("/a/osc"), nullptr);
+  EXPECT_EQ(controller->yank_added_patch("/a"), a);
+}
+
+TEST_F(EngineTest, SavesAnArrivingPatchWhenItIsComplete) {
+  load(write_patch("a", 30));
+  ASSERT_TRUE(run_until([&] { return patch("/a") && patch("/a")->children.size() > 2; }));
+  controller->enable_patch("/a");  // by the user; the load's own comes at its end
+  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
+  controller->save_patch(patch("/a"), folder.path("b.pelo"), false);
+  EXPECT_EQ(patch("/a")->filename, folder.path("b.pelo"));
+  ASSERT_TRUE(run_until([&] {
+    EXPECT_EQ(nodes_in("a.pelo"), 30);
+    return !folder.read("b.pelo").empty();
+  }));
+  EXPECT_EQ(nodes_in("b.pelo"), 30);
+  EXPECT_TRUE(controller->finish_saves());
+  EXPECT_EQ(errors, "");
+  // So that a client which comes later doesn't save over a.pelo.
+  EXPECT_TRUE(engine.wait_for("/pelo/metadata/set /a filename " + folder.path("b.pelo")));
+}
+
+TEST_F(EngineTest, QuittingAtOnceTakesInWhatHasArrived) {
+  load(write_patch("a", 30));
+  ASSERT_TRUE(engine.wait_for("/pelo/synth/enable_patch /a"));
+  ASSERT_TRUE(run_until([&] { return patch("/a") != nullptr; }));
+  controller->save_patch(patch("/a"), folder.path("b.pelo"), false);
+  EXPECT_TRUE(controller->finish_saves(executor()));
+  EXPECT_EQ(nodes_in("b.pelo"), 30);
+}
+
+// The engine dies while a subpatch is being loaded into a patch that is somebody's work.
+TEST_F(EngineTest, SavesAllButWhatADeadEngineHasNotLoaded) {
+  auto work = make_patch("/work", 5);
+  root->add_node(work);
+  auto outer = make_patch("/outer", 20);
+  outer->add_node(make_patch("/outer/inner", 3));
+  PatchLibrarian("", nobody, hooks).save_patch(*outer, folder.path("outer.pelo"), true);
+  load("outer", "/work/outer");
+  ASSERT_TRUE(run_until([&] { return patch("/work/outer") != nullptr; }));
+  engine.set_silent(true);
+
+  work->add_connection({"/work/node0/Out", "/work/outer/In"});
+  controller->save_patch(work, folder.path("work.pelo"), true);
+  controller->save_patch(patch("/work/outer"), folder.path("outer.pelo"), true);
+  EXPECT_FALSE(controller->finish_saves(executor()));
+  EXPECT_EQ(nodes_in("work.pelo"), 5);
+  EXPECT_EQ(folder.read("work.pelo").find("outer"), std::string::npos);
+  EXPECT_EQ(nodes_in("outer.pelo"), 20);
+  EXPECT_EQ(work->filename, folder.path("work.pelo"));
+  EXPECT_TRUE(controller->finish_saves(executor()));
+  controller.reset();  // doesn't wait for the engine
+}
+
+TEST_F(EngineTest, NeverSavesTheRestOfADestroyedPatch) {
+  load(write_patch("a", 10));
+  ASSERT_TRUE(run_until([&] { return patch("/a") && patch("/a")->enabled; }));
+  for (int i = 0; i < 5; i++) engine.notify("/pelo/node_removal", {"/a/node" + std::to_string(i)});
+  engine.notify("/pelo/patch_destruction", {"/a"});
+  controller->register_client();  // the answer comes after all that
+  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
+  EXPECT_FALSE(controller->finish_saves(executor()));
+  EXPECT_EQ(nodes_in("a.pelo"), 10);
+}
+
+TEST(ArrivingPatches, FollowRenamedOnes) {
+  ArrivingPatches arriving;
+  arriving.begin("/a/sub");
+  arriving.take_note(ObjectRenamedEvent{"/a", "/b"});
+  EXPECT_TRUE(arriving.contains_part_of("/b"));
+  EXPECT_FALSE(arriving.contains_part_of("/a"));
+  arriving.take_note(PatchEnabledEvent{"/b/sub"});
+  EXPECT_FALSE(arriving.contains("/b/sub"));
+}
+
+TEST_F(ControllerTest, SavesWhatThePatchWasWhenAskedTo) {
+  auto a = make_patch("/a", 3);
+  a->add_node(make_patch("/a/sub", 2));
+  root->add_node(a);
+  for (const char* file : {"1.pelo", "2.pelo", "3.pelo"}) {
+    controller->save_patch(a, folder.path(file), false);
+  }
+  // The engine's news, while that goes on.
+  a->set_path("/b");
+  a->children.clear();
+  EXPECT_TRUE(controller->finish_saves(executor()));
+  for (const char* file : {"1.pelo", "2.pelo", "3.pelo"}) {
+    EXPECT_EQ(nodes_in(file), 3) << file;
+    EXPECT_NE(folder.read(file).find("<filename>sub.pelo</filename>"), std::string::npos) << file;
+  }
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 4);
+}
+
+TEST_F(ControllerTest, FailedSavesAreToldAndKeepTheOldName) {
+  auto a = make_patch("/a", 1);
+  controller->save_patch(a, folder.path("a.pelo"), false);
+  EXPECT_TRUE(controller->finish_saves());
+  for (const char* nowhere : {"/dev/full", "/no/such/folder/a.pelo"}) {
+    controller->save_patch(a, nowhere, false);
+    controller->save_session(nowhere, {folder.path("a.pelo")});
+    EXPECT_FALSE(controller->finish_saves());
+    EXPECT_EQ(a->filename, folder.path("a.pelo"));
+    EXPECT_TRUE(controller->finish_saves());  // the user knows
+    errors.clear();
+    EXPECT_TRUE(run_until([&] { return errors.find("is saved: the session /a") != errors.npos; }));
+    for (const char* failed : {"Could not save the patch /a to ", "write to session file "}) {
+      EXPECT_NE(errors.find(std::string(failed) + nowhere), errors.npos) << errors;
+    }
+  }
+  controller->save_patch(a, "/dev/full", false);
+  controller->save_patch(a, folder.path("b.pelo"), false);
+  EXPECT_TRUE(controller->finish_saves(executor())) << "the second save has made up for the first";
+}
+
+TEST_F(ControllerTest, TakesFiveEventsAtATime) {
+  std::string order;
+  for (int i = 0; i < 8; i++) controller->report(std::to_string(i));
+  const auto note = [&](const Event& event) { order += std::get<ErrorEvent>(event).text; };
+  controller->process_events(note);
+  EXPECT_EQ(order, "01234");
+  controller->process_events(note);
+  controller->process_events(note);
+  EXPECT_EQ(order, "01234567");
+}
+
+TEST(EventQueue, TellsOnceWhenSomethingIsLost) {
+  EventQueue queue(2);
+  for (const char* path : {"/1", "/2", "/3", "/4"}) queue.push(PatchEnabledEvent{path});
+  EXPECT_TRUE(std::holds_alternative<ErrorEvent>(*queue.pop()));
+  EXPECT_EQ(std::get<PatchEnabledEvent>(*queue.pop()).path, "/1");
+  queue.push(PatchEnabledEvent{"/5"});
+  queue.push(PatchEnabledEvent{"/6"});
+  EXPECT_EQ(std::get<PatchEnabledEvent>(*queue.pop()).path, "/2");
+  EXPECT_EQ(std::get<PatchEnabledEvent>(*queue.pop()).path, "/5");
+  EXPECT_FALSE(queue.pop());
+}
+
+TEST(GtkClientHooks, DropsOnlyTheIgnoredControl) {
+  GtkClientHooks hooks;
+  hooks.control_change({"/p/osc/freq", 1});
+  hooks.set_ignored_port("/p/osc/freq");
+  hooks.control_change({"/p/osc/freq", 2});
+  hooks.control_change({"/p/osc/freq2", 3});
+  EXPECT_EQ(std::get<ControlChangeEvent>(*hooks.events.pop()).control.value, 1);
+  EXPECT_EQ(std::get<ControlChangeEvent>(*hooks.events.pop()).control.value, 3);
+  EXPECT_FALSE(hooks.events.pop());
+}
+
+}  // namespace

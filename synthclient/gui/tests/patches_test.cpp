@@ -1,0 +1,344 @@
+// Patches on the screen, from the user's hand to the engine and back.
+#include <gmock/gmock.h>
+
+#include "support/scratch_folder.h"
+#include "synthclient/gui/control_panel.hh"
+#include "synthclient/gui/load_plugin_window.hh"
+#include "synthclient/gui/node_control_window.hh"
+#include "synthclient/gui/patch_window.hh"
+#include "synthclient/gui/pelo_module.hh"
+#include "synthclient/gui/pelo_patch_bay_area.hh"
+#include "synthclient/gui/pelo_port.hh"
+#include "synthclient/gui/tests/client.h"
+
+using namespace PeloGtk;
+using pointer::Do;
+using pointer::kClick;
+using pointer::To;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class PatchesTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { client = new Client; }
+  static void TearDownTestSuite() { delete client; }
+
+  void SetUp() override {
+    AddPatch("/synth");
+    AddNode("/synth/osc", "oscillators.so", "sine", {1300, 1000});
+    AddNode("/synth/pulse", "oscillators.so", "pulse", {1450, 1000});
+    client->engine.forget_requests();
+  }
+  void TearDown() override {
+    client->engine.destroy_patch("/synth");
+    EXPECT_TRUE(client->Await([] { return !program.app->patch_controller("/synth"); }));
+  }
+
+  static void AddPatch(const std::string& path) {
+    auto patch = std::make_shared<PatchModel>(path, 1);
+    if (PatchController* parent = program.app->patch_controller(parent_path(path))) {
+      patch->parent = parent->model();
+    }
+    program.controller->create_patch(patch);
+    ASSERT_TRUE(client->Await([&] { return program.app->patch_controller(path); }));
+  }
+  static void AddNode(const std::string& path, const std::string& library, const std::string& label,
+                      ModulePosition position, PluginModel::Type type = PluginModel::LADSPA) {
+    auto node = std::make_shared<NodeModel>(path);
+    node->plugin = std::make_shared<PluginModel>(PluginModel{type, library, label, label});
+    node->x = position.x;
+    node->y = position.y;
+    program.controller->create_node(node);
+    ASSERT_TRUE(client->Await([&] {
+      PeloModule* module = program.app->module(path);
+      return module &&
+             module->position() == PatchBay::Point{double(position.x), double(position.y)};
+    }));
+  }
+
+  static PatchController& patch(const std::string& path) {
+    return *program.app->patch_controller(path);
+  }
+  static PeloModule& module(const std::string& path) { return *program.app->module(path); }
+  static PeloPort& port(const std::string& path) { return *program.app->port(path); }
+
+  static inline Client* client;
+};
+
+TEST_F(PatchesTest, ACableComesAndGoesOnlyWhenTheEngineSaysSo) {
+  const PeloPort& out = port("/synth/osc/Out");
+  const PeloPort& width = port("/synth/pulse/Width");
+  const std::string drag = To(width) + "mousedown 1" + To(out) + "mouseup 1";
+  const auto cables = [&] { return width.connections().size(); };
+
+  client->engine.set_silent(true);
+  Do(drag);
+  EXPECT_EQ(cables(), 0u);
+  client->engine.notify("/pelo/new_connection", {"/synth/osc/Out", "/synth/pulse/Width"});
+  EXPECT_TRUE(client->Await([&] { return cables() == 1; }));
+  EXPECT_TRUE(width.model()->connected);
+  EXPECT_EQ(patch("/synth").model()->connections.size(), 1u);
+
+  Do(drag);
+  EXPECT_EQ(cables(), 1u);
+  client->engine.notify("/pelo/disconnection", {"/synth/osc/Out", "/synth/pulse/Width"});
+  EXPECT_TRUE(client->Await([&] { return cables() == 0; }));
+  EXPECT_FALSE(width.model()->connected);
+  EXPECT_THAT(patch("/synth").model()->connections, IsEmpty());
+  client->engine.set_silent(false);
+}
+
+TEST_F(PatchesTest, CablesGoWithTheirNode) {
+  const PeloPort& width = port("/synth/pulse/Width");
+  Do(To(port("/synth/osc/Out")) + kClick + To(width) + kClick);
+  EXPECT_TRUE(client->engine.wait_for("/pelo/synth/connect /synth/osc/Out /synth/pulse/Width"));
+  EXPECT_TRUE(client->Await([&] { return width.model()->connected; }));
+  program.controller->destroy_node("/synth/osc");  // the engine doesn't speak of the cable
+  EXPECT_TRUE(client->Await([&] { return !program.app->module("/synth/osc"); }));
+  EXPECT_THAT(width.connections(), IsEmpty());
+  EXPECT_FALSE(width.model()->connected);
+  EXPECT_THAT(patch("/synth").model()->connections, IsEmpty());
+}
+
+TEST_F(PatchesTest, MenusAskTheEngine) {
+  AddPatch("/synth/sub");
+  patch("/synth/sub").window()->hide();
+  module("/synth/sub").move_to({1600, 1000});
+  AddNode("/synth/learner", "", "midi_control_in", {1700, 1000}, PluginModel::Internal);
+  const auto title = [](const std::string& path) {
+    const PeloModule& box = module(path);
+    return To(box.canvas(), box.position() + PatchBay::Point{box.width() / 2, 5});
+  };
+  const struct {
+    std::string path;
+    int item;  // of those that can be chosen
+    std::string request;
+  } cases[] = {
+      {"/synth/osc", 3, "/pelo/synth/disconnect_all /synth/osc"},
+      {"/synth/learner", 5, "/pelo/midi/learn /synth/learner"},
+      {"/synth/osc", 4, "/pelo/synth/destroy_node /synth/osc"},
+      {"/synth/sub", 4, "/pelo/synth/destroy_patch /synth/sub"},
+  };
+  for (const auto& [path, item, request] : cases) {
+    std::string keys = "mousedown 3 mouseup 3 key";
+    for (int i = 0; i < item; i++) keys += " Down";
+    Do(title(path) + keys + " Return");
+    EXPECT_TRUE(client->engine.wait_for(request)) << request;
+  }
+}
+
+TEST_F(PatchesTest, ModulesKeepTheirPlace) {
+  PeloModule& osc = module("/synth/osc");
+  const struct {
+    std::string key, value;
+    PatchBay::Point position;
+  } cases[] = {{"module-x", "1320.5 units", {1320.5, 1000}},
+               {"module-y", "900", {1320.5, 900}},
+               {"module-x", "0", {1320.5, 900}},
+               {"module-x", "3200", {1320.5, 900}},
+               {"module-y", "low", {1320.5, 900}},
+               {"module-y", "-1", {1320.5, 900}}};
+  for (const auto& [key, value, position] : cases) {
+    client->engine.notify("/pelo/metadata/update", {osc.node()->path(), key, value});
+    EXPECT_TRUE(client->Await([&] { return osc.node()->metadata[key] == value; }));
+    EXPECT_EQ(osc.position(), position) << key << " " << value;
+  }
+
+  const auto drag = [&](double dx, double dy) {
+    const PatchBay::Point grip = osc.position() + PatchBay::Point{4, 4};
+    Do(To(osc.canvas(), grip) + "mousedown 1" + To(osc.canvas(), grip + PatchBay::Point{dx, dy}) +
+       "mouseup 1");
+  };
+  osc.move_to({1300, 1000});
+  client->engine.forget_requests();
+  drag(0, 0);
+  drag(50, 0);
+  drag(0, -30);
+  EXPECT_TRUE(client->engine.wait_for("/pelo/metadata/set /synth/osc module-y 970.000000"));
+  const auto requests = client->engine.requests();
+  ASSERT_EQ(requests.size(), 2u);
+  EXPECT_EQ(requests[0].text, "/pelo/metadata/set /synth/osc module-x 1350.000000");
+}
+
+TEST_F(PatchesTest, PortsMayComeAndGoAtAnyTime) {
+  PeloModule& osc = module("/synth/osc");
+  osc.on_double_click();
+  ControlPanel& panel = osc.control_window()->panel();
+  const int height = panel.required_height();
+  const auto announce = [](const std::string& path) {
+    client->engine.notify("/pelo/new_port", {path, "CONTROL", "INPUT", "", 0.5f, 0.f, 1.f});
+  };
+  announce("/synth/osc/Detune");
+  announce("/synth/osc/Detune");
+  announce("/synth/osc/Drift");
+  EXPECT_TRUE(client->Await([&] { return osc.port("Drift"); }));
+  EXPECT_EQ(osc.node()->ports.size(), 5u);
+  EXPECT_GT(panel.required_height(), height);
+
+  program.controller->connect("/synth/pulse/Out", "/synth/osc/Detune");
+  EXPECT_TRUE(client->Await([&] { return port("/synth/osc/Detune").model()->connected; }));
+  client->engine.notify("/pelo/port_removal", {"/synth/osc/Detune"});
+  client->engine.notify("/pelo/port_removal", {"/synth/osc/Drift"});
+  EXPECT_TRUE(client->Await([&] { return !osc.port("Drift"); }));
+  EXPECT_EQ(osc.node()->ports.size(), 3u);
+  EXPECT_EQ(panel.required_height(), height);
+  EXPECT_THAT(patch("/synth").model()->connections, IsEmpty());
+
+  // A patch's own ports are on its module, and their controls in its window.
+  AddPatch("/synth/sub");
+  PatchController& sub = patch("/synth/sub");
+  announce("/synth/sub/Volume");
+  EXPECT_TRUE(client->Await([&] { return sub.module()->port("Volume"); }));
+  EXPECT_FALSE(sub.control_panel()->empty());
+  EXPECT_FALSE(sub.control_window()->panel().empty());
+  client->engine.notify("/pelo/port_removal", {"/synth/sub/Volume"});
+  EXPECT_TRUE(client->Await([&] { return !sub.module()->port("Volume"); }));
+  EXPECT_TRUE(sub.control_panel()->empty());
+}
+
+TEST_F(PatchesTest, CablesAndControlsFollowNewNames) {
+  AddPatch("/synth/sub");
+  AddNode("/synth/sub/osc", "oscillators.so", "sine", {1300, 1000});
+  AddNode("/synth/sub/lfo", "oscillators.so", "lfo", {1450, 1000});
+  PatchController& sub = patch("/synth/sub");
+  program.controller->connect("/synth/sub/lfo/Out", "/synth/sub/osc/Frequency");
+  EXPECT_TRUE(client->Await([&] { return sub.model()->connections.size() == 1; }));
+
+  const PeloModule& osc = module("/synth/sub/osc");
+  program.controller->rename("/synth/sub", "voice");
+  program.controller->rename("/synth", "lead");
+  program.controller->rename("/lead/voice/osc", "tone");
+  EXPECT_TRUE(client->Await([&] { return osc.name() == "tone"; }));
+  client->engine.notify("/pelo/object_renamed", {"/lead/voice/lfo/Out", "/lead/voice/lfo/Wave"});
+  EXPECT_TRUE(client->Await([] { return program.app->port("/lead/voice/lfo/Wave"); }));
+  EXPECT_THAT(sub.model()->connections,
+              ElementsAre(ConnectionModel{"/lead/voice/lfo/Wave", "/lead/voice/tone/Frequency"}));
+  EXPECT_EQ(osc.port("Frequency")->model()->path, "/lead/voice/tone/Frequency");
+  EXPECT_EQ(sub.window()->get_title(), "Pelo - /lead/voice");
+
+  client->engine.notify("/pelo/disconnection",
+                        {"/lead/voice/lfo/Wave", "/lead/voice/tone/Frequency"});
+  EXPECT_TRUE(client->Await([&] { return sub.model()->connections.empty(); }));
+  EXPECT_FALSE(osc.port("Frequency")->model()->connected);
+  program.controller->rename("/lead", "synth");
+  EXPECT_TRUE(client->Await([] { return program.app->patch_controller("/synth"); }));
+}
+
+TEST_F(PatchesTest, AWindowComesBackWhereItWas) {
+  PatchWindow& window = *patch("/synth").window();
+  window.move(100, 80);
+  pointer::Settle();
+  window.hide();
+  window.move(0, 0);
+  window.show();
+  pointer::Settle();
+  int x, y;
+  window.get_position(x, y);
+  EXPECT_EQ(x, 100);
+  EXPECT_EQ(y, 80);
+}
+
+TEST_F(PatchesTest, OnlyTheUserSwitchesThePatchInTheEngine) {
+  const std::shared_ptr<PatchModel>& model = patch("/synth").model();
+  EXPECT_TRUE(client->Await([&] { return model->enabled; }));
+  client->engine.forget_requests();
+  client->engine.notify("/pelo/patch_disabled", {"/synth"});
+  EXPECT_TRUE(client->Await([&] { return !model->enabled; }));
+  EXPECT_THAT(client->engine.requests(), IsEmpty());
+  Do(To(patch("/synth").canvas(), {1500, 1200}) + "key alt+r");
+  EXPECT_TRUE(client->engine.wait_for("/pelo/synth/enable_patch /synth"));
+  EXPECT_TRUE(model->enabled);
+}
+
+TEST_F(PatchesTest, SaveAsksForANameOnce) {
+  const house::ScratchFolder folder;
+  const std::string file = folder.path("lead.pelo");
+  const PatchWindow& window = *patch("/synth").window();
+  const std::string save = To(patch("/synth").canvas(), {1500, 1200}) + "key alt+f Return ";
+  Do(save);
+  Do("type --delay 1 " + folder.path("lead"));
+  Do("key Return");
+  EXPECT_TRUE(client->Await([&] { return std::filesystem::exists(file); }));
+  std::filesystem::remove(file);
+  Do(save);
+  EXPECT_TRUE(client->Await([&] { return std::filesystem::exists(file); }));
+  EXPECT_TRUE(window.visible());
+}
+
+TEST_F(PatchesTest, NewThingsGoWhereTheMenuWasOpened) {
+  Do(To(patch("/synth").canvas(), {1500, 1200}) + "mousedown 3 mouseup 3 key Down Return");
+  LoadPluginWindow& dialog = patch("/synth").window()->load_plugin_window();
+  EXPECT_TRUE(dialog.is_visible());
+  EXPECT_EQ(dialog.new_module, (ModulePosition{1500, 1200}));
+}
+
+TEST_F(PatchesTest, APluginMayHaveAWindowOfItsOwn) {
+  const house::ScratchFolder folder;
+  std::filesystem::create_directory(folder.path("amp"));
+  const auto add_program = [&](const std::string& name, std::filesystem::perms permissions) {
+    std::filesystem::permissions(
+        folder.write("amp/" + name, "#!/bin/sh\necho \"$0\" \"$@\" >" + folder.path("out.tmp") +
+                                        "\nmv " + folder.path("out.tmp") + " " +
+                                        folder.path("out")),
+        permissions);
+  };
+  setenv("DSSI_PATH", ("/nowhere:" + folder.path()).c_str(), true);
+  AddNode("/synth/amp", "amp.SO", "stereo", {1600, 1000}, PluginModel::DSSI);
+
+  using std::filesystem::perms;
+  add_program("stereo_gtk", perms::owner_read);
+  add_program(".stereo_gtk", perms::owner_all);
+  add_program("stereo", perms::owner_all);
+  PeloModule& amp = module("/synth/amp");
+  amp.on_double_click();
+  EXPECT_TRUE(amp.control_window()->is_visible());  // there is no program
+
+  const std::string rest = " " + client->engine.url() + "/dssi/synth/amp amp.SO stereo amp\n";
+  for (const char* name : {"amp_qt", "stereo_qt"}) {  // the second goes first when it is there
+    add_program(name, perms::owner_all);
+    amp.on_double_click();
+    EXPECT_TRUE(client->Await([&] { return std::filesystem::exists(folder.path("out")); }));
+    EXPECT_EQ(folder.read("out"), folder.path("amp/") + name + rest);
+    std::filesystem::remove(folder.path("out"));
+  }
+}
+
+TEST_F(PatchesTest, ThePatchMayGoUnderTheUsersHands) {
+  const auto at_osc = [](double dx, double dy) {
+    const PeloModule& osc = module("/synth/osc");
+    return To(osc.canvas(), osc.position() + PatchBay::Point{dx, dy});
+  };
+  const std::string typing = " sleep 0.1 mousemove 480 300 type s";  // the pointer has the keyboard
+  const std::function<void()> uses[] = {
+      [&] { Do(at_osc(4, 4) + "mousedown 3 mouseup 3"); },
+      [&] { Do(at_osc(4, 4) + "mousedown 3 mouseup 3 key Down Down Return" + typing); },
+      [&] { Do(at_osc(4, 4) + "mousedown 1" + at_osc(60, 60)); },
+      [&] { Do(To(port("/synth/osc/Out")) + "mousedown 1" + To(port("/synth/pulse/Width"))); },
+      [&] { Do(To(port("/synth/osc/Out")) + "mousedown 3 mouseup 3"); },
+      [&] { Do(at_osc(-50, 0) + "mousedown 3 mouseup 3"); },
+      [&] { Do(at_osc(-50, 0) + "mousedown 3 mouseup 3 key Down Return" + typing); },
+      [&] {
+        module("/synth/osc").on_double_click();
+        Do("mousemove 200 60 mousedown 1 mousemove 220 60");
+      },
+      [&] { Do(at_osc(-50, 0) + "key alt+f Down Return" + typing); },  // Save As
+      [&] { Do(at_osc(-50, 0) + "key alt+p Down Down Return" + typing); },
+      [&] {
+        AddPatch("/synth/sub");
+        AddNode("/synth/sub/osc", "oscillators.so", "sine", {1300, 1000});
+        Do(To(port("/synth/sub/osc/Out")) + "mousedown 1" + at_osc(0, 0));
+      },
+  };
+  for (const auto& use : uses) {
+    use();
+    client->engine.destroy_patch("/synth");
+    EXPECT_TRUE(client->Await([] { return !program.app->patch_controller("/synth"); }));
+    Do("mousemove 210 70 mouseup 1" + kClick + "key Return key Escape mousemove 300 200" + kClick +
+       "key Escape");
+    SetUp();
+  }
+}
+
+}  // namespace

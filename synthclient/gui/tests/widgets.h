@@ -1,0 +1,69 @@
+#pragma once
+
+#include <gtkmm/container.h>
+#include <gtkmm/window.h>
+
+#include <string>
+#include <vector>
+
+#include "synthclient/gui/canvas/tests/pointer.h"
+
+/// Finds widgets as a user does, by what is in a window, and the way there for the pointer.
+namespace widgets {
+
+/// All of a class inside another one, in the order in which they stand there.
+template <typename Widget>
+std::vector<Widget*> In(Gtk::Widget& outer) {
+  std::vector<Widget*> found;
+  if (auto* widget = dynamic_cast<Widget*>(&outer)) found.push_back(widget);
+  if (auto* container = dynamic_cast<Gtk::Container*>(&outer)) {
+    for (Gtk::Widget* child : container->get_children()) {
+      for (Widget* widget : In<Widget>(*child)) found.push_back(widget);
+    }
+  }
+  return found;
+}
+
+/// Whether there is a window of this class.
+template <typename Window>
+bool IsShown() {
+  for (Gtk::Window* window : Gtk::Window::list_toplevels()) {
+    if (window->get_visible() && dynamic_cast<Window*>(window)) return true;
+  }
+  return false;
+}
+
+/// The one that has this name in pelo_gtk.glade, in a window that is shown.
+template <typename Widget>
+Widget& Named(const std::string& name) {
+  for (Gtk::Window* window : Gtk::Window::list_toplevels()) {
+    if (!window->get_visible()) continue;
+    for (Widget* widget : In<Widget>(*window)) {
+      if (widget->get_name() == name) return *widget;
+    }
+  }
+  throw std::runtime_error("no " + name + " is shown");
+}
+
+/// The gesture that takes the pointer to a widget: `part` of the way from its left edge to its
+/// right one.
+inline std::string To(Gtk::Widget& widget, double part = 0.5) {
+  int x, y, left, top;
+  Gtk::Widget& window = *widget.get_toplevel();
+  widget.translate_coordinates(window, int(widget.get_width() * part), widget.get_height() / 2, x,
+                               y);
+  window.get_window()->get_origin(left, top);
+  return " mousemove " + std::to_string(left + x) + " " + std::to_string(top + y) + " ";
+}
+
+inline void Click(const std::string& name) {
+  pointer::Do(To(Named<Gtk::Widget>(name)) + pointer::kClick);
+}
+
+/// Replaces what is in an entry.
+inline void Type(Gtk::Widget& entry, const std::string& text) {
+  pointer::Do(To(entry, 0.1) + pointer::kClick +
+              " key ctrl+a BackSpace type --delay 0 --args 1 -- '" + text + "'");
+}
+
+}  // namespace widgets

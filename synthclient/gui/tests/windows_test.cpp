@@ -1,0 +1,313 @@
+// The main window and the dialogs, as a user works with them.
+#include <gmock/gmock.h>
+#include <gtkmm/button.h>
+#include <gtkmm/entry.h>
+#include <gtkmm/filechooserdialog.h>
+#include <gtkmm/label.h>
+#include <gtkmm/messagedialog.h>
+#include <gtkmm/textview.h>
+#include <gtkmm/treeview.h>
+
+#include "support/scratch_folder.h"
+#include "synthclient/gui/control_panel.hh"
+#include "synthclient/gui/messages_window.hh"
+#include "synthclient/gui/patch_window.hh"
+#include "synthclient/gui/pelo_module.hh"
+#include "synthclient/gui/tests/client.h"
+#include "synthclient/gui/tests/widgets.h"
+
+using namespace PeloGtk;
+using pointer::Do;
+using pointer::kClick;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using widgets::Click;
+using widgets::Named;
+using widgets::To;
+using widgets::Type;
+
+namespace {
+
+class WindowsTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { client = new Client; }
+  static void TearDownTestSuite() { delete client; }
+
+  void SetUp() override {
+    AddPatch("/synth", 4);
+    client->engine.forget_requests();
+  }
+  void TearDown() override {
+    for (const char* path : {"/synth", "/strings", "/organ", "/bass", "/synthetic"}) {
+      client->engine.destroy_patch(path);
+      EXPECT_TRUE(client->Await([&] { return !program.app->patch_controller(path); })) << path;
+    }
+  }
+
+  static void AddPatch(const std::string& path, int polyphony) {
+    auto patch = std::make_shared<PatchModel>(path, polyphony);
+    if (PatchController* parent = program.app->patch_controller(parent_path(path))) {
+      patch->parent = parent->model();
+    }
+    program.controller->create_patch(patch);
+    ASSERT_TRUE(client->Await([&] { return IsRunning(path); }));
+  }
+  static PatchController& Patch(const std::string& path) {
+    return *program.app->patch_controller(path);
+  }
+  /// That is the last thing that the engine says of a patch that was created or loaded.
+  static bool IsRunning(const std::string& path) {
+    const PatchController* patch = program.app->patch_controller(path);
+    return patch && patch->model()->enabled;
+  }
+  /// Presses keys in a window.
+  static void Keys(Gtk::Window& window, const std::string& keys) {
+    window.raise();
+    Do(To(window, 0.99) + "key --delay 0 " + keys);
+  }
+
+  static inline Client* client;
+};
+
+TEST_F(WindowsTest, NamesAreCheckedWhileTheyAreTyped) {
+  AddPatch("/synth/osc", 1);
+  Patch("/synth/osc").window()->hide();
+  PatchWindow& window = *Patch("/synth").window();
+  const struct {
+    std::string dialog;
+    std::function<void()> open;
+    std::string taken, taken_message, request, new_path;
+  } dialogs[] = {
+      {"new_patch", [] { Keys(program.app->main_window(), "ctrl+n"); }, "synth",
+       "A patch already exists with that name.", "/pelo/synth/create_patch /strings 1", "/strings"},
+      {"new_subpatch", [&] { Keys(window, "alt+a c"); }, "osc",
+       "An object already exists with that name.", "/pelo/synth/create_patch /synth/strings 1",
+       "/synth/strings"},
+      {"rename",
+       [] {
+         program.app->main_window().raise();  // its tree has the patches' menus
+         Do(" mousemove 60 65 mousedown 3 mouseup 3 key --delay 0 Down Down Return");
+       },
+       "strings", "An object already exists with that name.", "/pelo/synth/rename /synth organ",
+       "/organ"},
+  };
+  for (const auto& [dialog, open, taken, taken_message, request, new_path] : dialogs) {
+    open();
+    auto& entry = Named<Gtk::Entry>(dialog + "_name_entry");
+    const auto& message = Named<Gtk::Label>(dialog + "_message_label");
+    const auto& ok = Named<Gtk::Button>(dialog + "_ok_button");
+    EXPECT_FALSE(ok.is_sensitive());
+    const struct {
+      std::string name, message;
+      bool can_be_used;
+    } cases[] = {{"a/b", "Name may not contain '/'", false},
+                 {taken, taken_message, false},
+                 {"", "", false},
+                 {last_path_component(new_path), "", true}};
+    for (const auto& [name, text, can_be_used] : cases) {
+      Type(entry, name);
+      EXPECT_EQ(message.get_text(), text) << dialog << " " << name;
+      EXPECT_EQ(ok.is_sensitive(), can_be_used) << dialog << " " << name;
+    }
+    Do("key Return");
+    EXPECT_TRUE(client->engine.wait_for(request)) << request;
+    ASSERT_TRUE(client->Await([&] { return IsRunning(new_path); }));
+    Patch(new_path).window()->hide();
+  }
+}
+
+TEST_F(WindowsTest, PluginsAreFoundAndAddedInARow) {
+  PatchWindow& window = *Patch("/synth").window();
+  Keys(window, "ctrl+p");
+  auto& list = Named<Gtk::TreeView>("load_plugin_plugins_treeview");
+  const auto rows = [&] { return list.get_model()->children().size(); };
+  EXPECT_EQ(rows(), program.app->plugins().size());
+  Type(Named<Gtk::Entry>("load_plugin_search_entry"), "OSCILLATOR");
+  EXPECT_EQ(rows(), 4u);
+  client->engine.notify("/pelo/plugin", {"a.so", "fm", "FM oscillator", "LADSPA"});
+  client->engine.notify("/pelo/plugin", {"a.so", "gate", "Gate", "LADSPA"});
+  EXPECT_TRUE(client->Await([&] { return program.app->plugins().back()->plugin_label == "gate"; }));
+  EXPECT_EQ(rows(), 5u);
+
+  const auto position = [](const std::string& path) {
+    EXPECT_TRUE(client->Await([&] { return program.app->module(path); })) << path;
+    PeloModule& module = *program.app->module(path);
+    client->Await([&] { return module.node()->metadata.contains("module-y"); });
+    return module.position();
+  };
+  Do("key --delay 0 Tab Down");  // the first row
+  const auto& name = Named<Gtk::Entry>("load_plugin_name_entry");
+  EXPECT_EQ(name.get_text(), "sine_0");
+  Click("load_plugin_add_button");
+  EXPECT_EQ(name.get_text(), "sine_1");
+  Do("key Return");
+  Type(Named<Gtk::Entry>("load_plugin_name_entry"), "left/right");
+  Click("load_plugin_ok_button");
+  EXPECT_TRUE(widgets::IsShown<Gtk::MessageDialog>());
+  Do("key Escape");
+  Type(Named<Gtk::Entry>("load_plugin_name_entry"), "mine");
+  Click("load_plugin_ok_button");
+  const PatchBay::Point first = position("/synth/sine_0");
+  EXPECT_EQ(position("/synth/sine_1"), (first + PatchBay::Point{20, 20}));
+  EXPECT_EQ(position("/synth/mine"), (first + PatchBay::Point{40, 40}));
+  Keys(window, "ctrl+p");
+  Click("load_plugin_ok_button");
+  EXPECT_EQ(position("/synth/sine_3"), first);
+}
+
+TEST_F(WindowsTest, PatchFilesAreLoadedWithTheUsersChoices) {
+  const house::ScratchFolder folder;
+  const std::string file =
+      folder.write("bass.pelo", "<patch><name>bass</name><polyphony>2</polyphony></patch>");
+  const auto choose = [&](const std::string& dialog) {
+    auto& chooser = Named<Gtk::FileChooserDialog>(dialog);
+    chooser.set_filename(file);
+    EXPECT_TRUE(client->Await([&] { return chooser.get_filename() == file; }));
+  };
+  Keys(program.app->main_window(), "ctrl+o");
+  choose("load_patch_win");
+  Click("load_patch_ok_button");
+  EXPECT_TRUE(client->engine.wait_for("/pelo/synth/create_patch /bass 2"));
+  EXPECT_TRUE(client->Await([] { return IsRunning("/bass"); }));
+
+  Keys(*Patch("/synth").window(), "alt+a l");
+  choose("load_subpatch_win");
+  Click("load_subpatch_name_from_user_radio");
+  Type(Named<Gtk::Entry>("load_subpatch_name_entry"), "lead");
+  Click("load_subpatch_poly_from_parent_radio");
+  Click("load_subpatch_ok_button");
+  EXPECT_TRUE(client->engine.wait_for("/pelo/synth/create_patch /synth/lead 4"));
+  EXPECT_TRUE(client->Await([] { return IsRunning("/synth/lead"); }));
+}
+
+TEST_F(WindowsTest, TheTreeShowsAndChangesWhatTheEngineRuns) {
+  AddPatch("/synth/sub", 1);
+  AddPatch("/synth/sub/deep", 1);
+  AddPatch("/synthetic", 1);
+  program.app->main_window().raise();
+  auto& tree = Named<Gtk::TreeView>("main_patches_treeview");
+  const auto to_cell = [&](int column) {  // of the first row
+    Gdk::Rectangle area;
+    tree.get_cell_area(Gtk::TreePath("0"), *tree.get_column(column), area);
+    int left, top;
+    tree.get_bin_window()->get_origin(left, top);
+    return " mousemove " + std::to_string(left + area.get_x() + area.get_width() / 2) + " " +
+           std::to_string(top + area.get_y() + area.get_height() / 2) + " ";
+  };
+  const auto row = [&] {
+    char* name;
+    gboolean runs, visible;
+    Gtk::TreeIter first = tree.get_model()->get_iter("0");
+    gtk_tree_model_get(tree.get_model()->gobj(), first.gobj(), 0, &name, 1, &runs, 2, &visible, -1);
+    return Glib::convert_return_gchar_ptr_to_stdstring(name) + (runs ? " runs" : "") +
+           (visible ? " visible" : "");
+  };
+  EXPECT_EQ(row(), "synth runs visible");
+
+  Do(to_cell(1) + kClick);
+  EXPECT_TRUE(client->engine.wait_for("/pelo/synth/disable_patch /synth"));
+  EXPECT_EQ(row(), "synth visible");
+  Do(to_cell(2) + kClick);
+  EXPECT_FALSE(Patch("/synth").window()->visible());
+  EXPECT_EQ(row(), "synth");
+  Do("key Return");
+  EXPECT_TRUE(Patch("/synth").window()->visible());
+  program.controller->enable_patch("/synth");
+  program.controller->rename("/synth", "organ");
+  EXPECT_TRUE(client->Await([&] { return row() == "organ runs visible"; }));
+  EXPECT_EQ(Patch("/organ/sub/deep").model()->path(), "/organ/sub/deep");
+  EXPECT_EQ(Patch("/synthetic").model()->path(), "/synthetic");
+
+  program.app->main_window().raise();
+  client->engine.notify("/pelo/engine_enabled");
+  auto& engine_runs = Named<Gtk::CheckButton>("main_process_checkbutton");
+  EXPECT_TRUE(client->Await([&] { return engine_runs.get_active(); }));
+  Do(To(engine_runs) + kClick);
+  EXPECT_TRUE(client->engine.wait_for("/pelo/engine/disable"));
+  for (const auto& request : client->engine.requests()) {
+    EXPECT_NE(request.text, "/pelo/engine/enable");
+  }
+}
+
+TEST_F(WindowsTest, ADescriptionIsKeptWhenItIsApplied) {
+  PatchModel& patch = *Patch("/synth").model();
+  Keys(*Patch("/synth").window(), "alt+p d");
+  auto& author = Named<Gtk::Entry>("description_author_entry");
+  auto& text = Named<Gtk::TextView>("description_description_textview");
+  Click("description_apply_button");
+  EXPECT_EQ(patch.author, std::nullopt);  // the file may know him
+  Type(text, "Two lines");
+  Do("key --delay 0 Return x");
+  Click("description_apply_button");
+  Type(author, "Somebody else");
+  Do("key Escape");
+  EXPECT_EQ(patch.author, std::nullopt);
+  EXPECT_EQ(patch.description, "Two lines\nx");
+  EXPECT_EQ(author.get_text(), "");
+}
+
+TEST_F(WindowsTest, TheSearchPathIsForThisRunOrSaved) {
+  const auto open = [] { Keys(program.app->main_window(), "alt+f c"); };
+  const auto saved = [] {
+    std::ostringstream settings;
+    settings << std::ifstream(getenv("HOME") + std::string("/.pelogtkrc")).rdbuf();
+    return settings.str();
+  };
+  open();
+  auto& path = Named<Gtk::Entry>("config_path_entry");
+  EXPECT_EQ(path.get_text(), program.settings->patch_path);
+  Type(path, "/a:/b");
+  Click("config_ok_button");
+  EXPECT_EQ(program.settings->patch_path, "/a:/b");
+  EXPECT_EQ(saved(), "");
+  open();
+  Type(path, "/c c:/d");
+  Click("config_save_button");
+  Type(path, "/e");
+  Click("config_cancel_button");
+  EXPECT_EQ(program.settings->patch_path, "/c c:/d");
+  EXPECT_THAT(saved(), testing::HasSubstr("/c c:/d"));
+}
+
+TEST_F(WindowsTest, SavingAsksBeforeAFileIsOverwritten) {
+  const house::ScratchFolder folder;
+  const std::string old = "somebody's session";
+  folder.write("live.pelosession", old);
+  Patch("/synth").model()->filename = folder.path("synth.pelo");
+  const auto dialog = widgets::IsShown<Gtk::FileChooserDialog>;
+  const auto question = widgets::IsShown<Gtk::MessageDialog>;
+
+  Keys(program.app->main_window(), "ctrl+s");
+  Do("key ctrl+a type --delay 0 --args 1 " + folder.path("live"));
+  for (const char* answer : {"alt+n", "alt+y"}) {
+    EXPECT_EQ(folder.read("live.pelosession"), old);
+    Do("key Return");
+    ASSERT_TRUE(client->Await(question));
+    Do(std::string("key ") + answer);
+    EXPECT_FALSE(question());
+  }
+  EXPECT_FALSE(dialog());
+  EXPECT_TRUE(program.controller->finish_saves());
+  EXPECT_THAT(folder.read("live.pelosession"), testing::HasSubstr("synth.pelo"));
+
+  Keys(program.app->main_window(), "ctrl+s");
+  Do("key ctrl+a type --delay 0 --args 1 " + folder.path("new.pelosession"));
+  Do("key Return");
+  EXPECT_TRUE(client->Await([&] { return !dialog(); }));
+  EXPECT_TRUE(program.controller->finish_saves());
+  EXPECT_EQ(folder.read("new.pelosession"), folder.read("live.pelosession"));
+}
+
+TEST_F(WindowsTest, TheUserCanQuitWhenHeKnowsWhatIsLost) {
+  Gtk::Window& main_window = program.app->main_window();
+  program.controller->save_patch(Patch("/synth").model(), "/nowhere/synth.pelo", false);
+  Keys(main_window, "ctrl+q");
+  EXPECT_TRUE(main_window.get_visible());
+  EXPECT_TRUE(client->Await(widgets::IsShown<MessagesWindow>));
+  Keys(main_window, "ctrl+q");
+  EXPECT_FALSE(main_window.get_visible());
+  main_window.show();
+  Click("messages_close_button");
+}
+
+}  // namespace

@@ -1,0 +1,306 @@
+#include "synthclient/library/osc_controller.hh"
+
+#include <fcntl.h>
+#include <lo/lo.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <iostream>
+#include <optional>
+#include <thread>
+
+#include "basics/osc_argument.h"
+#include "synthclient/library/osc_listener.hh"
+#include "synthclient/library/osc_receiver.hh"
+#include "synthclient/library/text.hh"
+
+namespace LibPeloClient {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+EmptyClientHooks nobody;
+
+void server_error_handler(int, const char* message, const char*) {
+  std::cerr << "Got error from server: " << message << std::endl;
+}
+
+/// Takes what no other handler took.
+int generic_handler(const char* path, const char* types, lo_arg** arguments, int count, lo_message,
+                    void*) {
+  printf("[OSCMsg] %s\n", path);
+  for (int i = 0; i < count; i++) {
+    printf("         '%c'  ", types[i]);
+    lo_arg_pp(lo_type(types[i]), arguments[i]);
+    printf("\n");
+  }
+  printf("\n");
+  return 1;
+}
+
+std::string take_text(char* text) {
+  std::string copy = text ? text : "";
+  free(text);
+  return copy;
+}
+
+}  // namespace
+
+struct OSCController::Link {
+  Link(OSCController& controller, int port) : listener(*controller.hooks_) {
+    if (port >= 0 && port <= 65535) {
+      server = lo_server_new(port ? std::to_string(port).c_str() : nullptr, server_error_handler);
+    }
+    if (!server) {
+      std::cerr << "[OSCController] Could not start OSC listener.  Aborting." << std::endl;
+      exit(1);
+    }
+    std::cout << "[OSCController] Started OSC listener on port " << lo_server_get_port(server)
+              << std::endl;
+    client_url = take_text(lo_server_get_url(server));
+    fcntl(lo_server_get_socket_fd(server), F_SETFD, FD_CLOEXEC);
+
+    lo_server_add_method(server, "/pelo/response/ok", "i", response_ok_handler, &controller);
+    lo_server_add_method(server, "/pelo/response/error", "is", response_error_handler, &controller);
+    listener.setup_callbacks(server);
+    lo_server_add_method(server, nullptr, nullptr, generic_handler, nullptr);
+    lo_server_enable_queue(server, 0, 0);  // nobody waits for a bundle's time
+    receiver.emplace(server, *controller.hooks_);
+  }
+  ~Link() {
+    receiver.reset();
+    lo_server_free(server);
+    lo_address_free(engine);
+  }
+
+  static int response_ok_handler(const char*, const char*, lo_arg** arguments, int, lo_message,
+                                 void* controller) {
+    static_cast<OSCController*>(controller)->response(osc_number<int32_t>(arguments[0]), true);
+    return 0;
+  }
+  static int response_error_handler(const char*, const char*, lo_arg** arguments, int, lo_message,
+                                    void* controller) {
+    static_cast<OSCController*>(controller)->response(osc_number<int32_t>(arguments[0]), false);
+    static_cast<OSCController*>(controller)->hooks_->error(clean_text(osc_text(arguments[1])));
+    return 0;
+  }
+
+  OSCListener listener;
+  lo_server server = nullptr;
+  std::optional<OSCReceiver> receiver;
+  std::string client_url;  ///< for the engine to send its notices to
+  lo_address engine = nullptr;
+  std::mutex sending;  ///< liblo's addresses are no more than one thread's at a time
+};
+
+OSCController::OSCController(ClientHooks* hooks) : hooks_(hooks ? hooks : &nobody) {}
+
+OSCController::~OSCController() { detach(); }
+
+void OSCController::attach(const std::string& url, int client_port) {
+  engine_url_ = url;
+  link_ = std::make_unique<Link>(*this, client_port);
+  link_->engine = lo_address_new_from_url(url.c_str());
+  if (!link_->engine || !lo_address_get_port(link_->engine)) {
+    std::cerr << "Unable to connect, aborting." << std::endl;
+    exit(1);
+  }
+  std::cout << "[OSCController] Attempting to contact engine at "
+            << take_text(lo_address_get_url(link_->engine)) << " ";
+
+  const auto has_answered = [&] {
+    std::lock_guard lock(waiting_mutex_);
+    return received_;
+  };
+  const int id = 1;
+  set_wait_response_id(id);
+  while (!has_answered()) {
+    std::cout << "." << std::flush;
+    ping(id);
+    std::this_thread::sleep_for(1s);
+  }
+  std::cout << " connected" << std::endl;
+}
+
+void OSCController::detach() {
+  if (!link_) return;
+  unregister_client();
+  link_.reset();
+}
+
+const std::string& OSCController::engine_url() const { return engine_url_; }
+
+int OSCController::next_id() { return next_id_++; }
+
+void OSCController::set_wait_response_id(int id) {
+  std::lock_guard lock(waiting_mutex_);
+  awaited_id_ = id;
+  answers_ = 0;
+  received_ = false;
+}
+
+void OSCController::response(int id, bool ok) {
+  std::lock_guard lock(waiting_mutex_);
+  if (received_) return;  // nobody waits
+  if (id == awaited_id_) {
+    received_ = true;
+    ok_ = ok;
+  }
+  answers_++;
+  answered_.notify_all();
+}
+
+bool OSCController::wait_for_response() {
+  std::unique_lock lock(waiting_mutex_);
+  std::cerr << "[OSCController] Waiting for response " << awaited_id_ << ": ";
+  for (int dots = 0; !gave_up_;) {
+    answered_.wait(lock, [&] { return dots < answers_ || gave_up_; });
+    for (; dots < answers_; dots++) std::cerr << ".";
+    if (received_) break;
+  }
+  std::cerr << (received_ ? " received.\n" : " given up.\n");
+  return received_ && ok_;
+}
+
+void OSCController::give_up() {
+  std::lock_guard lock(waiting_mutex_);
+  gave_up_ = true;
+  answered_.notify_all();
+}
+
+bool OSCController::gave_up() const { return gave_up_; }
+
+std::string OSCController::client_url() const { return link_ ? link_->client_url : ""; }
+
+void OSCController::send(const std::string& path, std::initializer_list<Argument> arguments) {
+  if (!link_) return;
+  const lo_message message = lo_message_new();
+  for (const Argument& argument : arguments) {
+    if (const int* number = std::get_if<int>(&argument)) {
+      lo_message_add_int32(message, *number);
+    } else if (const float* value = std::get_if<float>(&argument)) {
+      lo_message_add_float(message, *value);
+    } else {
+      lo_message_add_string(message, original_text(std::get<std::string>(argument)).c_str());
+    }
+  }
+  {
+    std::lock_guard lock(link_->sending);
+    // From the listener's socket: the engine answers to where a request came from.
+    lo_send_message_from(link_->engine, link_->server, original_text(path).c_str(), message);
+  }
+  lo_message_free(message);
+}
+
+void OSCController::ping(int id) { send("/pelo/ping", {id}); }
+
+void OSCController::register_client(int id) {
+  send("/pelo/engine/register_client", {id, client_url()});
+}
+
+void OSCController::unregister_client() {
+  send("/pelo/engine/unregister_client", {next_id(), client_url()});
+}
+
+void OSCController::activate() { send("/pelo/engine/activate", {next_id()}); }
+void OSCController::deactivate() { send("/pelo/engine/deactivate", {next_id()}); }
+void OSCController::enable() { send("/pelo/engine/enable", {next_id()}); }
+void OSCController::disable() { send("/pelo/engine/disable", {next_id()}); }
+void OSCController::quit() { send("/pelo/engine/quit", {next_id()}); }
+void OSCController::load_plugins(int id) { send("/pelo/engine/load_plugins", {id}); }
+
+void OSCController::create_patch(const PatchModel& patch, int id) {
+  send("/pelo/synth/create_patch", {id, patch.path(), int(patch.polyphony)});
+}
+
+void OSCController::destroy_patch(const std::string& path) {
+  send("/pelo/synth/destroy_patch", {next_id(), path});
+}
+
+void OSCController::enable_patch(const std::string& path) {
+  send("/pelo/synth/enable_patch", {next_id(), path});
+}
+
+void OSCController::disable_patch(const std::string& path) {
+  send("/pelo/synth/disable_patch", {next_id(), path});
+}
+
+void OSCController::create_node(const NodeModel& node, int id) {
+  send("/pelo/synth/create_node",
+       {id, node.path(), plugin_type_name(node.plugin->type), node.plugin->library_name,
+        node.plugin->plugin_label, int(node.polyphonic())});
+}
+
+void OSCController::destroy_node(const std::string& path) {
+  send("/pelo/synth/destroy_node", {next_id(), path});
+}
+
+void OSCController::rename(const std::string& path, const std::string& new_name) {
+  send("/pelo/synth/rename", {next_id(), path, new_name});
+}
+
+void OSCController::connect(const std::string& source, const std::string& destination) {
+  send("/pelo/synth/connect", {next_id(), source, destination});
+}
+
+void OSCController::disconnect(const std::string& source, const std::string& destination) {
+  send("/pelo/synth/disconnect", {next_id(), source, destination});
+}
+
+void OSCController::disconnect_all(const std::string& node_path) {
+  send("/pelo/synth/disconnect_all", {next_id(), node_path});
+}
+
+void OSCController::set_port_value(const std::string& path, float value) {
+  send("/pelo/synth/set_port_value", {next_id(), path, value});
+}
+
+void OSCController::set_port_value(const std::string& path, int voice, float value) {
+  send("/pelo/synth/set_port_value", {next_id(), path, voice, value});
+}
+
+void OSCController::set_port_value_slow(const std::string& path, float value) {
+  send("/pelo/synth/set_port_value_slow", {next_id(), path, value});
+}
+
+void OSCController::midi_learn(const std::string& node_path) {
+  send("/pelo/midi/learn", {next_id(), node_path});
+}
+
+void OSCController::set_metadata(const std::string& path, const std::string& key,
+                                 const std::string& value) {
+  const int id = next_id();
+  if (key.starts_with(kDssiConfigure)) {
+    send("/dssi" + path + "/configure", {key.substr(kDssiConfigure.size()), value});
+  } else if (key == kDssiProgram) {
+    const std::string bank = value.substr(0, value.find('/'));
+    const std::string program = value.substr(value.find('/') + 1);
+    send("/dssi" + path + "/program", {leading_integer(bank), leading_integer(program)});
+  }
+  send("/pelo/metadata/set", {id, path, key, value});
+}
+
+void OSCController::set_all_metadata(const NodeModel& node) {
+  for (auto& [key, value] : node.metadata) set_metadata(node.path(), key, value);
+}
+
+void OSCController::set_preset(const PresetModel& preset) {
+  for (const ControlModel& control : preset.controls) {
+    if (gave_up()) return;
+    set_port_value_slow(control.port_path, control.value);
+    std::this_thread::sleep_for(1ms);
+  }
+}
+
+void OSCController::request_port_value(const std::string& path) {
+  send("/pelo/request/port_value", {next_id(), client_url(), path});
+}
+
+void OSCController::request_plugins() { send("/pelo/request/plugins", {next_id(), client_url()}); }
+
+void OSCController::request_all_objects(int id) {
+  send("/pelo/request/all_objects", {id, client_url()});
+}
+
+}  // namespace LibPeloClient

@@ -1,0 +1,45 @@
+// Loads patch files into a running synthesizer engine, one after another.
+//   pelo_patch_loader [OPTIONS]... [FILES]...
+#include <iostream>
+
+#include "synthclient/library/options.hh"
+#include "synthclient/library/osc_controller.hh"
+#include "synthclient/library/patch_librarian.hh"
+
+using namespace LibPeloClient;
+
+namespace {
+
+/// Of all that the engine tells, only its refusals matter here.
+class ErrorPrinter : public EmptyClientHooks {
+  void error(const std::string& text) override { std::cerr << text + "\n"; }
+};
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const Options options = read_options(
+      argc, argv,
+      "pelo_patch_loader - A command line patch loading client for the Pelo realtime modular "
+      "synthesizer",
+      "[FILES]...");
+
+  ErrorPrinter errors;
+  OSCController engine(&errors);
+  engine.attach(options.engine_url, options.client_port);
+  engine.activate();
+  engine.register_client(0);
+  const int id = engine.next_id();
+  engine.set_wait_response_id(id);
+  engine.load_plugins(id);
+  engine.wait_for_response();
+
+  PatchLibrarian librarian("", engine, errors);
+  int status = 0;
+  for (const std::string& file : options.words) {
+    PatchModel patch("", 1);
+    patch.filename = file;
+    if (librarian.load_patch(patch).empty()) status = 1;
+  }
+  return status;
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <initializer_list>
+#include <memory>
+#include <string>
+#include <variant>
+#include <vector>
+
+/// Stands in for the synthesizer engine: answers the client's requests and notifies it of their
+/// effects, as the engine would. It keeps patches, nodes, ports, connections and metadata, and
+/// tells a new client of them. It lives on a thread of its own; every call may come from any
+/// thread.
+class FakeEngine {
+ public:
+  /// Port 0: any free one.
+  explicit FakeEngine(int port = 0);
+  ~FakeEngine();
+  FakeEngine(const FakeEngine&) = delete;
+  FakeEngine& operator=(const FakeEngine&) = delete;
+
+  std::string url() const;
+
+  struct Request {
+    int id;            ///< -1 of a message without one
+    std::string text;  ///< path and arguments, as "/pelo/synth/set_port_value /a/osc/freq 0.500000"
+  };
+  /// In the order in which they came, since the start or the last `forget_requests`.
+  std::vector<Request> requests() const;
+  /// Answers those that it forgets.
+  std::vector<Request> forget_requests();
+  /// Waits for a request with this text, for as long as only a fault takes.
+  bool wait_for(const std::string& text) const;
+
+  /// Requests whose text begins like this get an error for an answer, and have no effect.
+  void refuse(const std::string& text);
+  /// Like an engine that died: takes no requests, answers nothing.
+  void set_silent(bool silent);
+
+  using Argument = std::variant<int, float, std::string>;
+  /// Sends all registered clients a message, whether it makes sense or not.
+  void notify(const std::string& path, std::initializer_list<Argument> arguments = {});
+
+  /// Tells of the patch's end first, then of its subpatches', then of their nodes' removal: the
+  /// order that is hardest on a client. The request does the same.
+  void destroy_patch(const std::string& path);
+
+ private:
+  class State;
+  const std::unique_ptr<State> state_;
+};
