@@ -1,0 +1,98 @@
+#include <gmock/gmock.h>
+#include <sndfile.h>
+
+#include <algorithm>
+#include <numeric>
+
+#include "support/command.h"
+#include "tools/common/tests/running_program.h"
+#include "tools/common/tests/test_client.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+/// Two seconds of silence, in which somebody can connect the ports, then 1, 2, 3, ...
+std::string WriteFile(const house::ScratchFolder& scratch, int channels, int rate, int frames) {
+  const std::string path = scratch.path(std::to_string(channels) + ".wav");
+  SF_INFO info = {};
+  info.channels = channels;
+  info.samplerate = rate;
+  info.format = SF_FORMAT_WAV | SF_FORMAT_FLOAT;
+  SNDFILE* const file = sf_open(path.c_str(), SFM_WRITE, &info);
+  std::vector<float> samples(2 * 48000 * channels);
+  sf_write_float(file, samples.data(), samples.size());
+  samples.resize(frames * channels);
+  std::iota(samples.begin(), samples.end(), 1.0f);
+  sf_write_float(file, samples.data(), samples.size());
+  sf_close(file);
+  return path;
+}
+
+}  // namespace
+
+TEST(Diskfeed, EveryFrameIsHeard) {
+  const house::ScratchFolder scratch;
+  struct Case {
+    int channels, rate, frames;
+    const char* options;
+  };
+  for (const Case& file : {Case{1, 48000, 10, ""}, Case{2, 44100, 30000, "-b 1100 -m 5000"},
+                           Case{3, 96000, 9999, "-b 5000"}}) {
+    TestClient ear("ear", file.channels, 0);
+    RunningProgram program("Diskfeed " + std::string(file.options) + " " +
+                           WriteFile(scratch, file.channels, file.rate, file.frames));
+    for (int i = 1; i <= file.channels; ++i) {
+      const std::string number = std::to_string(i);
+      ASSERT_TRUE(ear.Connect("Diskfeed-.*:out_" + number, "ear:in_" + number));
+    }
+    EXPECT_EQ(program.Wait(), 0);
+    if (file.rate != 48000) {
+      EXPECT_THAT(program.Output(),
+                  HasSubstr("Diskfeed: sample rate of file not that of server\n"));
+    }
+    std::vector<float> heard = ear.Heard();
+    std::erase(heard, 0.0f);  // also where this machine was too slow
+    std::vector<float> all(file.frames * file.channels);
+    std::iota(all.begin(), all.end(), 1.0f);
+    EXPECT_TRUE(heard == all) << heard.size() << " samples of " << all.size() << "\n"
+                              << program.Output();
+  }
+}
+
+TEST(Diskfeed, WhatItCannotPlay) {
+  const house::ScratchFolder scratch;
+  const std::string long_file = WriteFile(scratch, 2, 48000, 100000);
+  const struct {
+    std::string arguments, message;
+  } cases[] = {
+      {"", "Usage: Diskfeed [ options ] sound-file\n"},
+      {"a b", "Usage: "},
+      {"-m 0 " + long_file, "Usage: "},
+      {"-b 1e3 " + long_file, "Usage: "},
+      {"-x " + long_file, "Diskfeed: illegal option , x\nUsage: "},
+      {scratch.path("none.wav"), "sf_open() failed\n"},
+      {WriteFile(scratch, 33, 48000, 1), "Diskfeed: illegal number of channels in file: 33\n"},
+      {"-b 1024 " + long_file, "Diskfeed: period size exceeds limit\n"},  // as long as a period
+  };
+  for (const auto& [arguments, message] : cases) {
+    const auto outcome = house::Run("Diskfeed " + arguments);
+    EXPECT_EQ(outcome.status, 1) << arguments;
+    EXPECT_THAT(outcome.output, HasSubstr(message)) << arguments;
+  }
+}
+
+TEST(Diskfeed, Ends) {
+  const house::ScratchFolder scratch;
+  const std::string file = WriteFile(scratch, 1, 48000, 10000000);
+  TestClient ear("ear", 1, 0);
+  for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
+    RunningProgram program("Diskfeed " + file);
+    ASSERT_TRUE(ear.Connect("Diskfeed-.*:out_1", "ear:in_1"));
+    EXPECT_EQ(program.End(signal), 0);
+  }
+  // An audio server that doesn't live as long as the program.
+  const auto outcome = house::Run("private-space --server \"$HOUSE_BUILD\" sh -c '(Diskfeed " +
+                                  file + "; echo status $?) & sleep 1'; sleep 0.5");
+  EXPECT_THAT(outcome.output, HasSubstr("jack shutdown\nstatus 1\n"));
+}

@@ -1,0 +1,193 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <cstring>
+#include <filesystem>
+#include <optional>
+
+#include "support/command.h"
+#include "tools/common/tests/running_program.h"
+#include "tools/common/tests/test_client.h"
+
+using house::WaitFor;
+using testing::HasSubstr;
+
+namespace {
+
+constexpr int SERVER_RATE = 48000;
+constexpr double PITCH = 997;
+
+/// Seconds of the longest piece of the sine without a click.
+double Longest(const std::vector<float>& sound, int rate) {
+  const double next = 2 * std::cos(2 * M_PI * PITCH / rate);
+  size_t begin = 0, longest = 0;
+  for (size_t i = 1; i + 1 < sound.size(); ++i) {
+    const bool click = std::abs(sound[i - 1] + sound[i + 1] - next * sound[i]) > 1e-3;
+    if (click || (sound[i - 1] == 0 && sound[i] == 0)) begin = i;
+    longest = std::max(longest, i - begin);
+  }
+  return static_cast<double>(longest) / rate;
+}
+
+/// Pcmtether with a sound card of its own, which records a sine, and a client that plays one.
+class Tether {
+ public:
+  struct Options {
+    std::string line = {};   // of Pcmtether
+    int rate = SERVER_RATE;  // the card's
+    std::string card = {};   // what makes it special
+    int silence = 0;         // seconds before both sines
+  };
+
+  explicit Tether(const Options& options)
+      : rate_(options.rate),
+        client_(("client" + std::to_string(++count)).c_str(), 1, 1,
+                [silence = options.silence](size_t frame, size_t) {
+                  const double time = static_cast<double>(frame) / SERVER_RATE;
+                  return time < silence ? 0 : 0.5 * std::sin(2 * M_PI * PITCH * time);
+                }) {
+    // Long periods leave a busy machine some time.
+    jack_set_buffer_size(client_.client(), 4096);
+    const std::string in = folder_.path("in.wav"), name = "tether" + std::to_string(count);
+    const auto sox =
+        house::Run("sox -n -D -b 16 -r " + std::to_string(rate_) + " " + in + " synth 60 sine " +
+                   std::to_string(PITCH) + " vol 0.5 pad " + std::to_string(options.silence));
+    EXPECT_EQ(sox.output, "");
+    program_.emplace("env LD_LIBRARY_PATH=$HOUSE_BUILD/lib SOUNDCARD_CAPTURE=" + in +
+                     " SOUNDCARD_PLAYBACK=" + folder_.path("out.wav") + " " + options.card +
+                     " Pcmtether -j " + name + " " + options.line);
+    const std::string client = jack_get_client_name(client_.client());
+    EXPECT_TRUE(client_.Connect(name + ":capture_1", client + ":in_1"));
+    EXPECT_TRUE(client_.Connect(client + ":out_1", name + ":playback_1"));
+  }
+
+  RunningProgram& program() { return *program_; }
+
+  /// Waits until both directions have had so many seconds without a click.
+  bool Carries(double seconds) {
+    return WaitFor([&] {
+      usleep(100'000);
+      return Longest(client_.Heard(), SERVER_RATE) >= seconds &&
+             Longest(Played(), rate_) >= seconds;
+    });
+  }
+
+ private:
+  /// The card's first channel.
+  std::vector<float> Played() const {
+    const std::string file = folder_.read("out.wav");
+    std::vector<float> sound;
+    for (size_t at = 44; at + 4 <= file.size(); at += 4) {
+      int16_t sample;
+      std::memcpy(&sample, &file[at], sizeof sample);
+      sound.push_back(sample / 32768.0f);
+    }
+    return sound;
+  }
+
+  static inline int count = 0;
+  const house::ScratchFolder folder_;
+  const int rate_;
+  TestClient client_;
+  std::optional<RunningProgram> program_;
+};
+
+}  // namespace
+
+// Their clocks are so wrong that without a correction there was a click every three seconds.
+TEST(Pcmtether, CarriesSoundBetweenClocks) {
+  Tether same({.line = "-f 5", .card = "SOUNDCARD_PPM=12000"});
+  Tether slower({.line = "-f 5 -r 44100 -p 256", .rate = 44100, .card = "SOUNDCARD_PPM=-12000"});
+  Tether faster({.line = "-f 1 -r 96000", .rate = 96000, .card = "SOUNDCARD_PPM=12000"});
+  for (Tether* tether : {&same, &slower, &faster}) {
+    EXPECT_TRUE(tether->Carries(4)) << tether->program().Output();
+    EXPECT_EQ(tether->program().End(SIGTERM), 0);
+  }
+}
+
+TEST(Pcmtether, GoesOnAfterLosses) {
+  // The card is opened anew after the last one, and all of them come again.
+  Tether tether({.card = "SOUNDCARD_EVENTS='overrun@30000 suspend@50000 unplug@70000'"});
+  for (const std::string direction : {"capture", "playback"}) {
+    for (const std::string& loss : {"ALSA buffer underrun in " + direction + " for tether",
+                                    "ALSA buffer suspend in " + direction + " for tether",
+                                    "ALSA " + direction + " device lost for tether"}) {
+      EXPECT_TRUE(WaitFor([&] {
+        const std::string output = tether.program().Output();
+        return output.find(loss, output.find(loss) + 1) != output.npos;
+      })) << loss;
+    }
+  }
+  EXPECT_TRUE(tether.Carries(0.3));
+  EXPECT_EQ(tether.program().End(SIGINT), 0);
+}
+
+TEST(Pcmtether, SleepsWhileThereIsSilence) {
+  Tether tether({.silence = 15});
+  EXPECT_TRUE(tether.program().Says("switching on capture\n"));
+  EXPECT_TRUE(tether.program().Says("switching on playback\n"));
+  EXPECT_TRUE(tether.Carries(1));
+}
+
+TEST(Pcmtether, LosesTheServer) {
+  const house::ScratchFolder scratch;
+  scratch.write("line", R"sh(
+    trap 'kill $(jobs -p); wait' EXIT
+    serve() {
+      tessaly -m -S -d timer & server=$!
+      until [ -S /dev/shm/jack_0 ]; do sleep 0.01; done
+    }
+    says() { until grep -q "$1" log; do sleep 0.01; done; }
+    tether() {
+      : >log
+      Pcmtether -v $1 >>log 2>&1 & tether=$!
+      says "^delay"  # It moves sound.
+      kill $server
+      wait $server
+    }
+    serve
+    tether
+    wait $tether || exit
+    grep -v "^res" log
+
+    serve
+    tether -z
+    says "JACK setup failed, waiting..."
+    : >log
+    serve
+    says "^delay"
+    kill $tether
+    wait $tether
+)sh");
+  const auto outcome =
+      house::Run("cd " + scratch.path() +
+                 "; export LD_LIBRARY_PATH=$HOUSE_BUILD/lib; timeout 60 private-space bash line");
+  EXPECT_EQ(outcome.status, 0) << scratch.read("log");
+  EXPECT_THAT(outcome.output, HasSubstr("jack_shutdown called\n"));
+  EXPECT_THAT(outcome.output, HasSubstr("unloading\nINFO: jack-loader: unloaded\n"));
+}
+
+TEST(Pcmtether, CommandLines) {
+  const house::ScratchFolder scratch;
+  std::filesystem::create_symlink(house::BuildFolder() + "/testing/libhardware.so",
+                                  scratch.path("libjack.so.1"));
+  const struct {
+    std::string line, message;
+    int status;
+  } cases[] = {
+      {"Pcmtether -c", "Option -c requires an operand\nusage: Pcmtether [options]\n", 2},
+      {"Pcmtether -x -v", "Unrecognized option: -x\nusage: ", 2},
+      {"Pcmtether -c 0", "usage: ", 2},
+      {"Pcmtether -p -256", "usage: ", 2},
+      {"Pcmtether hw:1", "usage: ", 2},
+      {"private-space Pcmtether",
+       "duplicate client name, or jack server not running?\nJACK setup failed\n", 1},
+      {"LD_LIBRARY_PATH=" + scratch.path() + " Pcmtether",
+       "WARNING: jack-loader: Failed to locate symbol jack_client_new: ", 1},
+  };
+  for (const auto& [line, message, status] : cases) {
+    const auto outcome = house::Run("export LD_LIBRARY_PATH=$HOUSE_BUILD/lib; " + line);
+    EXPECT_EQ(outcome.status, status) << line;
+    EXPECT_THAT(outcome.output, HasSubstr(message));
+  }
+}

@@ -1,0 +1,47 @@
+// What the host adds to the plug-ins' own time: it should be a copy of each audio port.
+
+#include <algorithm>
+#include <cstdio>
+#include <functional>
+
+#include "tools/rackhold/rack.h"
+
+namespace {
+
+constexpr int FRAMES = 256, PERIODS = 1000, TURNS = 500;
+
+/// Nanoseconds for a period, at best.
+double Measure(const std::function<void()>& period) {
+  double best = 1e9;
+  for (int turn = 0; turn < TURNS; ++turn) {
+    const auto start = Clock::now();
+    for (int i = 0; i < PERIODS; ++i) period();
+    best = std::min(best, std::chrono::duration<double, std::nano>(Clock::now() - start).count());
+  }
+  return best / PERIODS;
+}
+
+}  // namespace
+
+int main() {
+  Plugins plugins;
+  const host_plugin_t& amplifier = plugins.find("/usr/lib/ladspa/amp.so:amp_stereo");
+  Rack rack({MOST_INSTANCES, &amplifier}, 48000, "");
+  std::vector<std::vector<float>> buffers(4 * MOST_INSTANCES, std::vector<float>(LONGEST_PERIOD));
+  std::vector<float*> inputs, outputs;
+  for (size_t i = 0; i < buffers.size(); ++i) {
+    (i % 2 ? inputs : outputs).push_back(buffers[i].data());
+  }
+
+  const double ours = Measure([&] { rack.run(FRAMES, inputs.data(), outputs.data()); });
+  const double bare = Measure([&] {
+    size_t in = 0, out = 0;
+    for (host_instance_t& instance : rack.instances) {
+      for (auto& input : instance.inputs) std::copy_n(inputs[in++], FRAMES, input.data());
+      amplifier.ladspa().run(instance.handle, FRAMES);
+      for (auto& output : instance.outputs) std::copy_n(output.data(), FRAMES, outputs[out++]);
+    }
+  });
+  std::printf("%-28s %9.2f ns/period    bare %9.2f   ratio %5.2f   goal <= 1.10\n",
+              "Rackhold, 16 plug-ins", ours, bare, ours / bare);
+}

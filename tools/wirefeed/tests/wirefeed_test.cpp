@@ -1,0 +1,168 @@
+#include <endian.h>
+#include <gmock/gmock.h>
+#include <sys/socket.h>
+
+#include <bit>
+#include <cstring>
+
+#include "support/command.h"
+#include "tools/common/tests/running_program.h"
+#include "tools/common/tests/test_client.h"
+
+using house::WaitFor;
+using testing::HasSubstr;
+
+namespace {
+
+/// A socket at one end of the line.
+class Wire {
+ public:
+  explicit Wire(const std::string& port) {
+    address_.sin_family = AF_INET;
+    address_.sin_port = htons(std::stoi(port));
+    address_.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  }
+  ~Wire() { close(socket_); }
+
+  bool Listen() {
+    return bind(socket_, reinterpret_cast<const sockaddr*>(&address_), sizeof address_) == 0;
+  }
+  std::string Receive() {
+    std::string packet(2000, '\0');
+    packet.resize(recv(socket_, packet.data(), packet.size(), 0));
+    return packet;
+  }
+  void Send(const std::string& packet) {
+    sendto(socket_, packet.data(), packet.size(), 0, reinterpret_cast<const sockaddr*>(&address_),
+           sizeof address_);
+  }
+
+ private:
+  const int socket_ = socket(AF_INET, SOCK_DGRAM, 0);
+  sockaddr_in address_ = {};
+};
+
+std::string Packet(uint16_t channels, uint16_t frames, size_t size = 1032) {
+  std::string packet(size, '\0');
+  const uint16_t header[] = {htobe16(channels), htobe16(frames)};
+  if (size >= 8) std::memcpy(&packet[4], header, sizeof header);
+  return packet;
+}
+
+}  // namespace
+
+// To another audio server and back.
+TEST(Wirefeed, EverySampleArrives) {
+  const house::ScratchFolder scratch;
+  scratch.write(".portrules", "(connect \"Wirefeed-.*:out_(.)\" \"Wirefeed-.*:in_\\1\")\n");
+  const std::string there = FreePort(), back = FreePort();
+  const std::string other_side = "export HOME=" + scratch.path() + "; Wirefeed -b 65536 -p " +
+                                 there + " recv & Wirefeed -b 65536 -p " + back +
+                                 " send & Portrules & wait";
+  RunningProgram other(
+      "$HOUSE_SOURCE/testing/private-space --server $HOUSE_BUILD setpriv "
+      "--pdeathsig KILL sh -c '" +
+      other_side + "'");
+  RunningProgram receiver("Wirefeed -b 65536 -p " + back + " recv");
+
+  constexpr int ROUND = 1 << 20;
+  TestClient client("client", 2, 2, [](size_t frame, size_t port) {
+    return float((2 * frame + port) % ROUND + 1) / ROUND;
+  });
+  ASSERT_TRUE(client.Connect("Wirefeed-.*:out_1", "client:in_1"));
+  ASSERT_TRUE(client.Connect("Wirefeed-.*:out_2", "client:in_2"));
+  RunningProgram sender("Wirefeed -b 65536 -p " + there + " -r localhost send");
+  ASSERT_TRUE(client.Connect("client:out_1", "Wirefeed-.*:in_1"));
+  ASSERT_TRUE(client.Connect("client:out_2", "Wirefeed-.*:in_2"));
+
+  // One second without a gap.
+  EXPECT_TRUE(WaitFor([&] {
+    int in_order = 0;
+    float last = 0;
+    for (const float sample : client.Heard()) {
+      const bool next = int(sample * ROUND) == int(last * ROUND) % ROUND + 1;
+      in_order = next ? in_order + 1 : 0;
+      last = sample;
+      if (in_order == 2 * 48000) return true;
+    }
+    usleep(100000);
+    return false;
+  })) << other.Output()
+      << receiver.Output() << sender.Output();
+  EXPECT_EQ(sender.End(SIGTERM), 0);
+  EXPECT_EQ(receiver.End(SIGINT), 0);
+}
+
+TEST(Wirefeed, PacketsOnTheLine) {
+  const std::string port = FreePort();
+  Wire wire(port);
+  ASSERT_TRUE(wire.Listen());
+  TestClient client("client", 0, 3, [](size_t, size_t channel) { return 0.25f * (channel + 1); });
+  RunningProgram sender("Wirefeed -n 3 -p " + port + " send");
+  for (const std::string number : {"1", "2", "3"}) {
+    ASSERT_TRUE(client.Connect("client:out_" + number, "Wirefeed-.*:in_" + number));
+  }
+  // The stream is cut without regard to frames: word `n` of the stream belongs to channel n % 3.
+  const auto word = [](const std::string& packet, size_t offset) {
+    uint32_t value;
+    std::memcpy(&value, &packet[offset], sizeof value);
+    return value;
+  };
+  uint32_t number = 0;
+  bool sound = false;
+  while (!sound) {
+    const std::string packet = wire.Receive();
+    ASSERT_EQ(packet.size(), 1032u);
+    ASSERT_EQ(be32toh(word(packet, 0)), ++number);
+    ASSERT_EQ(be32toh(word(packet, 4)), 3u << 16 | 85);
+    sound = word(packet, 8) != 0;
+    for (int i = 0; sound && i < 256; ++i) {
+      const uint32_t bits = word(packet, 8 + 4 * i);
+      // The last word isn't part of a whole frame and keeps the byte order of this machine.
+      const float sample = std::bit_cast<float>(i < 255 ? be32toh(bits) : bits);
+      ASSERT_EQ(sample, 0.25f * (((number - 1) * 256 + i) % 3 + 1)) << i;
+    }
+  }
+}
+
+TEST(Wirefeed, DatagramsThatEndTheReceiver) {
+  const struct {
+    std::string packet, message;
+  } cases[] = {
+      {"", "recv_exactly: partial recv (0 != 1032)\n"},
+      {Packet(2, 128, 1031), "recv_exactly: partial recv (1031 != 1032)\n"},
+      {Packet(2, 128, 1033), "recv_exactly: partial recv (1033 != 1032)\n"},
+      {Packet(4, 64), "Wirefeed recv: channel mismatch packet arrival (4 != 2)\n"},
+      {Packet(65535, 65535), "Wirefeed recv: channel mismatch packet arrival (65535 != 2)\n"},
+  };
+  for (const auto& [packet, message] : cases) {
+    const std::string port = FreePort();
+    RunningProgram receiver("Wirefeed -p " + port + " recv");
+    ASSERT_TRUE(receiver.Says("Wirefeed recv: buffer underflow (8192 > 0)\n"));
+    Wire wire(port);
+    wire.Send(Packet(2, 65535));  // more frames than it can have
+    wire.Send(packet);
+    EXPECT_EQ(receiver.Wait(), 1);
+    EXPECT_THAT(receiver.Output(), HasSubstr(message));
+  }
+}
+
+TEST(Wirefeed, CommandLines) {
+  const struct {
+    std::string arguments, message;
+  } cases[] = {
+      {"", "Usage: Wirefeed [ options ] mode\n"},
+      {"-b 0 send", "Usage: "},
+      {"-p 65536 send", "Usage: "},
+      {"-x", "Wirefeed: Illegal option x.\n"},
+      {"-n 33 send", "Wirefeed: illegal number of channels: 33\n"},
+      {"-n -1 recv", "Wirefeed: illegal number of channels: -1\n"},
+      {"-r no.such.host.invalid send", "gethostbyname() faile: no.such.host.invalid.\n"},
+      {"-b 1024 recv", "Wirefeed recv: JACK buffer size exceeds limit\n"},  // as long as a period
+  };
+  for (const auto& [arguments, message] : cases) {
+    const auto outcome = house::Run("Wirefeed " + arguments);
+    EXPECT_EQ(outcome.status, 1) << arguments;
+    EXPECT_THAT(outcome.output, HasSubstr(message)) << arguments;
+  }
+}
