@@ -7,7 +7,6 @@
 #include <csignal>
 #include <cstdlib>
 
-#include "sampler/driver/bank.h"
 #include "sampler/driver/driver.h"
 #include "sampler/driver/midi.h"
 #include "sampler/ui/sections.h"
@@ -35,9 +34,6 @@ int main(int argc, char** argv) {
 
   midi_start();
   driver_start(0);
-  if (argc > 1) {
-    beef_read(argv[1]);
-    gui_refresh();
-  }
+  if (argc > 1) gui_read_bank(argv[1]);
   gtk_main();
 }

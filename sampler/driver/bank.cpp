@@ -14,6 +14,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "basics/number_text.h"
 #include "basics/safe_file.h"
@@ -230,17 +231,33 @@ Texts read_texts(const xmlNode* patch) {
   return texts;
 }
 
+PatchPoints read_points(const Texts& texts) {
+  const auto point = [&texts](const char* name) {
+    const auto text = texts.find(name);
+    return text == texts.end() ? 0 : Integer::read(text->second).value_or(0);
+  };
+  return {point("sample_start"), point("sample_stop"), point("loop_start"), point("loop_stop")};
+}
+
+/// Points from a bank of another rate.
+void convert_points(Texts& texts, int rate) {
+  const PatchPoints points = patch_convert_points(read_points(texts), rate, patch_get_samplerate());
+  const std::pair<const char*, int> frames[] = {{"sample_start", points.sample_start},
+                                                {"sample_stop", points.sample_stop},
+                                                {"loop_start", points.loop_start},
+                                                {"loop_stop", points.loop_stop}};
+  for (const auto& [name, frame] : frames) {
+    if (const auto text = texts.find(name); text != texts.end()) {
+      text->second = Integer::write(frame);
+    }
+  }
+}
+
 /// Until it is loaded, the sample counts as missing. Answers the file to load.
 std::optional<std::string> read_sample(int id, const Texts& texts) {
   const auto file = texts.find("file");
   if (file == texts.end() || file->second.empty()) return {};
-  const auto point = [&](const char* name) {
-    const auto text = texts.find(name);
-    return text == texts.end() ? 0 : Integer::read(text->second).value_or(0);
-  };
-  patch_set_missing_sample(
-      id, file->second,
-      {point("sample_start"), point("sample_stop"), point("loop_start"), point("loop_stop")});
+  patch_set_missing_sample(id, file->second, read_points(texts));
   return find_file(file->second);
 }
 
@@ -252,12 +269,41 @@ void read_settings(int id, const Texts& texts, std::string_view prefix) {
   });
 }
 
+/// The rate that the points belong to. It stands behind the patches, in an instruction, which
+/// programs that don't know it skip. Older banks have none.
+constexpr const char* RATE = "samplerate";
+
+int read_rate(const xmlDoc* document) {
+  int rate = 0;
+  for (const xmlNode* node = document->children; node; node = node->next) {
+    if (node->type == XML_PI_NODE && node->content && xmlStrEqual(node->name, xml(RATE))) {
+      rate = Integer::read(reinterpret_cast<const char*>(node->content)).value_or(0);
+    }
+  }
+  return rate > 0 ? rate : patch_get_samplerate();
+}
+
 Document parse(const std::string& path) {
   const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
   Document document(file < 0 ? nullptr : xmlReadFd(file, nullptr, nullptr, XML_PARSE_NONET),
                     xmlFreeDoc);
   if (file >= 0) close(file);
   return document;
+}
+
+/// A sample lies beside its bank, one wrong click away.
+bool is_sample(const std::string& path) {
+  const std::vector<int> ids = patch_dump();
+  return std::any_of(ids.begin(), ids.end(), [&path](int id) {
+    std::error_code ignored;
+    return std::filesystem::equivalent(path, patch_get_sample_name(id), ignored);
+  });
+}
+
+std::error_code save(const std::string& path, const xmlChar* text, int size) {
+  if (!text) return std::make_error_code(std::errc::not_enough_memory);
+  if (is_sample(path)) return std::make_error_code(std::errc::file_exists);
+  return ReplaceFile(path, {reinterpret_cast<const char*>(text), static_cast<size_t>(size)});
 }
 
 int refuse(const std::string& reason) {
@@ -272,14 +318,14 @@ int beef_write(const std::string& path) {
   xmlNode* const root = xmlNewNode(nullptr, xml("beef"));
   xmlDocSetRootElement(document.get(), root);
   for (const int id : patch_dump()) write_patch(root, id);
+  const std::string rate = std::to_string(patch_get_samplerate());
+  xmlAddNextSibling(root, xmlNewDocPI(document.get(), xml(RATE), xml(rate)));
 
   xmlChar* text = nullptr;
   int size = 0;
   xmlDocDumpFormatMemory(document.get(), &text, &size, 1);
   const std::unique_ptr<xmlChar, void (*)(void*)> owner(text, xmlFree);
-  const std::error_code error =
-      text ? ReplaceFile(path, {reinterpret_cast<const char*>(text), static_cast<size_t>(size)})
-           : std::make_error_code(std::errc::not_enough_memory);
+  const std::error_code error = save(path, text, size);
   if (!error) return size;
   std::fprintf(stderr, "beef_write: %s: %s\n", path.c_str(), error.message().c_str());
   return -1;
@@ -292,6 +338,7 @@ int beef_read(const std::string& path, const std::function<void()>& meanwhile) {
   if (!root) return refuse(path + " is empty");
   if (!xmlStrEqual(root->name, xml("beef"))) return refuse(path + " is not a valid 'beef' file");
 
+  const int rate = read_rate(document.get());
   patch_destroy_all();
   std::map<int, Texts> patches;
   std::map<int, std::string> files;
@@ -300,6 +347,7 @@ int beef_read(const std::string& path, const std::function<void()>& meanwhile) {
     const int id = patch_create("Loading...");
     if (id < 0) break;
     patches[id] = read_texts(node);
+    if (rate != patch_get_samplerate()) convert_points(patches[id], rate);
     read_settings(id, patches[id], "");
     if (const auto file = read_sample(id, patches[id])) files[id] = *file;
   }

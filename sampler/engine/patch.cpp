@@ -72,32 +72,20 @@ int replace_sample(int id, Sample sample) {
   return 0;
 }
 
-PatchPoints scale(const PatchPoints& points, double ratio, int count) {
-  const auto start = [&](int frame) {
-    return static_cast<int>(std::clamp(std::round(frame * ratio), 0.0, count - 1.0));
-  };
-  // The last frame belongs to what is played, so it is the one after it that keeps its place.
-  const auto stop = [&](int frame, int first) {
-    return static_cast<int>(
-        std::clamp(std::round((frame + 1.0) * ratio) - 1, 1.0 * first, count - 1.0));
-  };
-  const int sample_start = start(points.sample_start), loop_start = start(points.loop_start);
-  return {sample_start, stop(points.sample_stop, sample_start), loop_start,
-          stop(points.loop_stop, loop_start)};
-}
-
 void change_rate(Patch& patch, int old_rate, int new_rate) {
-  const double ratio = static_cast<double>(new_rate) / old_rate;
-  const PatchPoints points = get_points(patch.settings);
-  if (!patch.missing_sample.empty()) set_points(patch.settings, scale(points, ratio, INT_MAX));
+  const PatchPoints points = patch_convert_points(get_points(patch.settings), old_rate, new_rate);
+  if (!patch.missing_sample.empty()) set_points(patch.settings, points);
   if (!patch.sample.frames()) return;
   Sample sample;
   if (sample_load_file(sample, patch.sample.filename, new_rate) != 0) {
     sample = patch.sample;
     if (sample_convert(sample, old_rate, new_rate) != 0) return;
   }
-  const int count = sample.count;
-  replace(patch, true, std::move(sample), scale(points, ratio, count));
+  const int last = sample.count - 1;
+  const auto [start, stop, loop_start, loop_stop] = points;
+  replace(patch, true, std::move(sample),
+          {std::min(start, last), std::min(stop, last), std::min(loop_start, last),
+           std::min(loop_stop, last)});
 }
 
 }  // namespace
@@ -251,6 +239,17 @@ int patch_set_points(int id, const PatchPoints& points) {
   return 0;
 }
 
+PatchPoints patch_convert_points(const PatchPoints& points, int old_rate, int new_rate) {
+  const auto convert = [=](double frame) {
+    return static_cast<int>(
+        std::clamp(std::round(frame * new_rate / old_rate), 0.0, double{INT_MAX}));
+  };
+  const int start = convert(points.sample_start), loop_start = convert(points.loop_start);
+  // The last frame belongs to what is played, so it is the one after it that keeps its place.
+  return {start, std::max(start, convert(points.sample_stop + 1.0) - 1), loop_start,
+          std::max(loop_start, convert(points.loop_stop + 1.0) - 1)};
+}
+
 int patch_set_missing_sample(int id, const std::string& file, const PatchPoints& points) {
   Patch* const patch = patch_find(id);
   if (!patch) return PATCH_ID_INVALID;
@@ -265,6 +264,8 @@ std::string patch_get_missing_sample(int id) {
 }
 
 // ---- Engine-wide
+
+int patch_get_samplerate() { return ticks_get_samplerate(); }
 
 void patch_set_samplerate(int rate) {
   const int old_rate = ticks_get_samplerate();

@@ -94,6 +94,9 @@ PatchPoints patch_get_points(int id);
 /// without a sample, and refuses a start or stop outside of it. The loop may lie anywhere in it.
 int patch_set_points(int id, const PatchPoints& points);
 
+/// The same places in the sound at another rate.
+PatchPoints patch_convert_points(const PatchPoints& points, int old_rate, int new_rate);
+
 /// What a bank says of a sample that can't be loaded now. The patch plays nothing, but answers this
 /// file and these points, so that the next save has them; loading or unloading a sample drops them.
 int patch_set_missing_sample(int id, const std::string& file, const PatchPoints& points);
@@ -104,6 +107,7 @@ std::string patch_get_missing_sample(int id);
 /// For a driver that starts, before its audio thread runs. Samples are converted on all processor
 /// cores; their points keep their place in the sound.
 void patch_set_samplerate(int rate);
+int patch_get_samplerate();
 
 /// Who sets the tempo: the audio server's transport, or MIDI.
 extern std::atomic<bool> jack_sync;

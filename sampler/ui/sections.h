@@ -11,8 +11,8 @@ typedef struct _GtkWidget GtkWidget;
 
 /// Builds all windows and shows the main one, whose end leaves the GTK main loop.
 void gui_init();
-/// Shows the patches anew after a bank was read, and selects the first.
-void gui_refresh();
+/// Reads a bank and shows it; the windows go on meanwhile. "Save Bank" will still ask for a file.
+void gui_read_bank(const char* file);
 
 // ---- Tabs of the patch section: tabs/
 

@@ -29,7 +29,10 @@ class Process {
   Process(const Process&) = delete;
   Process& operator=(const Process&) = delete;
 
-  void Signal(int signal) { kill(pid_, signal); }
+  /// Does nothing after its end was waited for.
+  void Signal(int signal) {
+    if (pid_ > 0) kill(pid_, signal);
+  }
   bool HasEnded() const {
     siginfo_t info = {};
     return waitid(P_PID, pid_, &info, WEXITED | WNOHANG | WNOWAIT) == 0 && info.si_pid == pid_;

@@ -104,6 +104,30 @@ TEST_F(BankTest, AMissingSampleKeepsItsPlace) {
   EXPECT_EQ(Saved(), saved);
 }
 
+TEST_F(BankTest, ASampleIsNotOverwritten) {
+  patch_sample_load(patch_create("a"), Ramp("a.wav"));
+  const std::string sound = folder_.read("a.wav");
+  EXPECT_EQ(beef_write(folder_.path("./a.wav")), -1);
+  EXPECT_EQ(folder_.read("a.wav"), sound);
+}
+
+TEST_F(BankTest, PointsKeepTheirPlaceAtAnotherRate) {
+  patch_set_samplerate(2 * kRate);
+  for (const char* const name : {"a.wav", "b.wav"}) {
+    const int id = patch_create(name);
+    patch_sample_load(id, Ramp(name));
+    patch_set_points(id, {200, 1799, 400, 999});
+  }
+  const std::string saved = Saved();
+  std::filesystem::remove(folder_.path("b.wav"));
+  patch_set_samplerate(kRate);
+  ASSERT_EQ(Read(saved), 0);
+  for (const int id : {0, 1}) {
+    const auto [start, stop, loop_start, loop_stop] = patch_get_points(id);
+    EXPECT_EQ((std::vector{start, stop, loop_start, loop_stop}), (std::vector{100, 899, 200, 499}));
+  }
+}
+
 TEST_F(BankTest, AnyTextLeavesTheBankReadable) {
   for (const std::string name : {"caf\xE9 <1>.wav", "caf\xC3\xA9 & co.wav", "\xC3\xA9\xFF\n.wav"}) {
     patch_destroy_all();

@@ -13,10 +13,10 @@
 #include <optional>
 #include <thread>
 
-#include "audio_server.h"
-#include "keyboard.h"
 #include "sampler/driver/midi.h"
 #include "sampler/engine/tests/engine_fixture.h"
+#include "support/audio_server.h"
+#include "support/keyboard.h"
 #include "tempo.h"
 
 namespace {
@@ -147,10 +147,10 @@ TEST_F(DriverTest, TheAudioServerGetsWhatTheEnginePlays) {
       HasSubstr("start: Failed to create new jack client.  Is the audio server running?\n"));
 
   const std::vector<float> sound = Sound(48000);
-  std::optional<AudioServer> server(std::in_place);
+  std::optional<house::AudioServer> server(std::in_place, 256, 5000);
   ASSERT_EQ(driver_start(0), 0);
   EXPECT_EQ(driver_start(2), -1);
-  Keyboard keyboard;
+  house::Keyboard keyboard("Carvex Sampler");
   {
     Listener listener;
     listener.Start();
@@ -171,7 +171,7 @@ TEST_F(DriverTest, TheAudioServerGetsWhatTheEnginePlays) {
 }
 
 TEST_F(DriverTest, TheTransportSetsTheTempoOnDemand) {
-  const AudioServer server;
+  const house::AudioServer server(256, 5000);
   ASSERT_EQ(driver_start(0), 0);
   jack_client_t* const master = jack_client_new("master");
   double tempo = 100;
@@ -205,7 +205,7 @@ TEST_F(DriverTest, TheSoundCardGetsWhatTheEnginePlays) {
     Click(1, format);
     Click(1, rate);
     ASSERT_EQ(driver_start(1), 0);
-    Keyboard().Press(60);
+    house::Keyboard("Carvex Sampler").Press(60);
     const size_t size = file_size(tape) + 8 * (kFrames + 10'000);
     EXPECT_TRUE(WaitFor([&] { return file_size(tape) >= size; }));
     driver_stop();
@@ -261,7 +261,7 @@ TEST_F(DriverTest, TheSoundCardChangesItsRateWhileNotesArrive) {
   ASSERT_EQ(driver_start(1), 0);
   std::atomic<bool> ended = false;
   std::thread player([&ended] {
-    Keyboard keyboard;
+    house::Keyboard keyboard("Carvex Sampler");
     for (int i = 0; !ended; ++i) {
       keyboard.Press(60, 100 * (i % 2));
       std::this_thread::sleep_for(std::chrono::microseconds(100));

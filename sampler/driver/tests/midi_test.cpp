@@ -1,8 +1,7 @@
 #include "sampler/driver/midi.h"
 
-#include "keyboard.h"
 #include "sampler/engine/tests/engine_fixture.h"
-#include "support/wait_for.h"
+#include "support/keyboard.h"
 #include "tempo.h"
 
 namespace {
@@ -28,7 +27,7 @@ class MidiTest : public EngineTest {
 };
 
 TEST_F(MidiTest, NotesCarryTheirVelocity) {
-  Keyboard keyboard;
+  house::Keyboard keyboard("Carvex Sampler");
   const Voice& voice = patches[0].voices[0];
   keyboard.Press(64, 64);
   EXPECT_TRUE(Arrives([&] { return voice.active; }));
@@ -61,7 +60,7 @@ TEST_F(MidiTest, ControllersMoveTheirSettings) {
       {SND_SEQ_EVENT_PITCHBEND, 0, -8192, bend, 0.5f},
       {SND_SEQ_EVENT_PITCHBEND, 0, 0, bend, 1},
   };
-  Keyboard keyboard;
+  house::Keyboard keyboard("Carvex Sampler");
   for (const auto& [type, controller, value, get, expected] : cases) {
     snd_seq_event_t event = {};
     event.type = static_cast<snd_seq_event_type_t>(type);
@@ -72,7 +71,7 @@ TEST_F(MidiTest, ControllersMoveTheirSettings) {
 }
 
 TEST_F(MidiTest, TheTempoIsThatOfTheQueue) {
-  Keyboard keyboard;
+  house::Keyboard keyboard("Carvex Sampler");
   const int queue = snd_seq_alloc_queue(keyboard);
   snd_seq_queue_tempo_t* tempo;
   snd_seq_queue_tempo_alloca(&tempo);

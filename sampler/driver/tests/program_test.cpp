@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "audio_server.h"
-#include "keyboard.h"
 #include "sampler/engine/tests/sound_file.h"
+#include "support/audio_server.h"
 #include "support/command.h"
+#include "support/keyboard.h"
 #include "support/scratch_folder.h"
 
 namespace {
@@ -28,11 +28,11 @@ TEST(Program, PlaysTheBankOfItsCommandLine) {
                   "</file><volume>1</volume><sample_start>47000</sample_start>"
                   "<sample_stop>47999</sample_stop></patch></beef>");
   setenv("SOUNDCARD_PLAYBACK", folder.path("tape.wav").c_str(), 1);
-  AudioServer server("alsa");
+  house::AudioServer server({"-m", "-S", "-t", "5000", "-d", "alsa", "-p", "256", "-r", "48000"});
   house::Process program([&bank] {
     execl((house::BuildFolder() + "/bin/carvex").c_str(), "carvex", bank.c_str(), nullptr);
   });
-  Keyboard keyboard;
+  house::Keyboard keyboard("Carvex Sampler");
   EXPECT_TRUE(house::WaitFor([&] {
     keyboard.Press(60);
     constexpr size_t HEADER = 44;

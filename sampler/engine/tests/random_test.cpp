@@ -7,16 +7,19 @@
 #include <thread>
 
 #include "engine_fixture.h"
+#include "plain_patch.h"
 
 namespace {
 
 class Dice {
  public:
+  explicit Dice(unsigned seed = std::random_device()()) : generator_(seed) {}
+
   int Number(int from, int to) { return std::uniform_int_distribution(from, to)(generator_); }
   float Value(float from, float to) { return std::uniform_real_distribution(from, to)(generator_); }
 
  private:
-  std::mt19937 generator_{std::random_device()()};
+  std::mt19937 generator_;
 };
 
 struct FlagSetting {
@@ -59,6 +62,7 @@ struct Note {
 class RandomTest : public EngineTest {
  protected:
   void PlaySeconds(int seconds);
+  static void Edit(Dice& dice, int id);
 
   const std::vector<std::string> files_ = {
       Sound(20000, [](int i) { return std::sin(i * 0.05); }),
@@ -70,7 +74,6 @@ class RandomTest : public EngineTest {
   };
 
  private:
-  void Edit(Dice& dice);
   void ChangeTable(Dice& dice);
   void SendMidi(Dice& dice, std::vector<Note>& held);
   void WaitForFrames(int64_t count) const {
@@ -108,8 +111,8 @@ void RandomTest::ChangeTable(Dice& dice) {
   }
 }
 
-void RandomTest::Edit(Dice& dice) {
-  const int id = dice.Number(0, 19), type = dice.Number(0, PATCH_PARAM_COUNT - 1);
+void RandomTest::Edit(Dice& dice, int id) {
+  const int type = dice.Number(0, PATCH_PARAM_COUNT - 1);
   const FlagSetting& flag = kFlags[dice.Number(0, std::size(kFlags) - 1)];
   const ValueSetting& value = kValues[dice.Number(0, std::size(kValues) - 1)];
   const PatchSetting& setting = kSettings[dice.Number(0, std::size(kSettings) - 1)];
@@ -162,7 +165,7 @@ void RandomTest::PlaySeconds(int seconds) {
   for (const int64_t end = frames_ + seconds * kRate; frames_ < end;) {
     const Note note{dice.Number(0, 19), dice.Number(30, 100)};
     mixer_direct_note_on(note.target, note.note, 1);
-    for (int i = dice.Number(0, 20); i > 0; --i) Edit(dice);
+    for (int i = dice.Number(0, 20); i > 0; --i) Edit(dice, dice.Number(0, 19));
     if (dice.Number(0, 9) == 0) ChangeTable(dice);
     WaitForFrames(dice.Number(0, 500));
     mixer_direct_note_off(note.target, note.note);
@@ -183,6 +186,35 @@ TEST_F(RandomTest, NothingBreaksAndNoNoteHangs) {
     for (const int id : patch_dump()) {
       if (patch_get_play_mode(id) & PATCH_PLAY_SINGLESHOT) continue;
       for (const Voice& voice : patches[id].voices) EXPECT_FALSE(voice.active);
+    }
+  }
+}
+
+TEST_F(RandomTest, EachPatchFollowsItsFormulas) {
+  Dice dice(1);
+  for (int round = 0; round < 100; ++round) {
+    patch_destroy_all();
+    const int id = PatchOf(files_[dice.Number(0, 2)]);
+    for (int i = 0; i < 60; ++i) Edit(dice, id);
+    for (int type = 0; type <= PATCH_PORTAMENTO_TIME; ++type) {
+      patch_control(patch_get_channel(id), type, dice.Value(0, 1));
+    }
+    patch_set_range(id, 1);
+    Render(1);  // starts the global LFOs
+    for (int i = 0; i < 10; ++i) {
+      const int note = dice.Number(50, 70);
+      dice.Number(0, 2) ? patch_trigger_patch(id, note, dice.Value(0, 1), i)
+                        : patch_release_patch(id, -1);
+      const int frames = dice.Number(1, 2000);
+      const std::vector<float> expected = PlainPatch(patches[id]).Render(frames);
+      const std::vector<float> rendered = RenderBoth(frames);
+      double power = 1e-9, error = 0;
+      for (int k = 0; k < 2 * frames; ++k) {
+        power += std::pow(expected[k], 2);
+        error += std::pow(rendered[k] - expected[k], 2);
+      }
+      // Where rounding takes the next step of the gain curve, a frame is up to 3 % off.
+      ASSERT_LT(error / power, 1e-3) << "round " << round << ", part " << i;
     }
   }
 }

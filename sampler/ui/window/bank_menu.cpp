@@ -37,16 +37,20 @@ bool save_bank_as_verify(GtkWidget* dialog, const std::string& file) {
   return write_bank(__func__, dialog, file);
 }
 
-bool open_bank_verify(GtkWidget* dialog, const std::string& file) {
+int read_bank(GtkWidget* busy, const std::string& file) {
   int result = 0;
-  run_long(dialog, [&](const Handler& meanwhile) {
+  run_long(busy, [&](const Handler& meanwhile) {
     bool listed = false;
     result = beef_read(file, [&] {
       if (!std::exchange(listed, true)) gui_refresh();  // The old patches are gone.
       meanwhile();
     });
   });
-  if (result == 0) return true;
+  return result;
+}
+
+bool open_bank_verify(GtkWidget* dialog, const std::string& file) {
+  if (read_bank(dialog, file) == 0) return true;
   std::fprintf(stderr, "%s: Failed to open file %s\n", __func__, file.c_str());
   show_error(dialog, "Failed to open file %s.", file);
   return false;
@@ -85,6 +89,11 @@ void cb_menu_bank_save() {
 }
 
 }  // namespace
+
+void gui_read_bank(const char* file) {
+  read_bank(window, file);
+  gui_refresh();
+}
 
 GtkWidget* bank_menu_new(GtkWidget* main_window) {
   window = main_window;

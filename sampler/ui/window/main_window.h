@@ -30,6 +30,8 @@ int patch_list_get_cursor_row(GtkWidget* list);
 
 /// The main window's.
 GtkWidget* gui_get_patch_list();
+/// Shows the patches anew after a bank was read, and selects the first.
+void gui_refresh();
 
 // ---- Menus
 

@@ -1,61 +1,21 @@
 #pragma once
 
 #include <jack/jack.h>
-#include <sys/socket.h>
-#include <sys/un.h>
-#include <unistd.h>
 
 #include <atomic>
-#include <cstdlib>
 #include <functional>
 #include <stdexcept>
 #include <string>
-#include <vector>
 
+#include "support/audio_server.h"
 #include "support/process.h"
 #include "support/wait_for.h"
 
 using house::Process;
 using house::WaitFor;
+using TestServer = house::AudioServer;
 
 // What the tests of the client library share. They run in a /dev/shm of their own.
-
-/// An audio server of the test's own.
-class TestServer {
- public:
-  /// It waits `timeout` milliseconds for a client; with 0 it runs in real time, and waits for two
-  /// periods.
-  explicit TestServer(int frames = 256, int timeout = 500)
-      : TestServer({"-m", timeout ? "-S" : "-RS", "-t", std::to_string(timeout), "-d", "timer",
-                    "-p", std::to_string(frames), "-r", "48000"}) {}
-  /// With these options.
-  explicit TestServer(std::vector<std::string> options)
-      : process_([&options] {
-          std::string program = std::string(getenv("HOUSE_BUILD")) + "/bin/tessaly";
-          std::vector<char*> arguments = {program.data()};
-          for (std::string& option : options) arguments.push_back(option.data());
-          arguments.push_back(nullptr);
-          execv(program.c_str(), arguments.data());
-        }) {
-    WaitFor([this] { return Listens() || process_.HasEnded(); });
-    if (!Listens()) throw std::runtime_error("The audio server does not start.");
-  }
-
-  /// SIGTERM for an orderly end, SIGKILL for a crash.
-  int End(int signal) { return process_.End(signal); }
-
- private:
-  static bool Listens() {
-    const int fd = socket(AF_UNIX, SOCK_STREAM, 0);
-    const sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = "/dev/shm/jack_0"};
-    const bool listens =
-        connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0;
-    close(fd);
-    return listens;
-  }
-
-  Process process_;
-};
 
 /// A client with one input and one output whose process callback is a function.
 class Player {
