@@ -1,5 +1,4 @@
-// Makes a sound card that isn't the audio server's, or has another clock, ports of the audio
-// server.
+// Makes another sound card, which keeps time by its own clock, ports of the audio server.
 
 #include <unistd.h>
 

@@ -134,7 +134,7 @@ TEST(Pcmtether, LosesTheServer) {
   scratch.write("line", R"sh(
     trap 'kill $(jobs -p); wait' EXIT
     serve() {
-      tessaly -m -S -d timer & server=$!
+      tessaly -m -S -d timer >server 2>&1 & server=$!
       until [ -S /dev/shm/jack_0 ]; do sleep 0.01; done
     }
     says() { until grep -q "$1" log; do sleep 0.01; done; }
