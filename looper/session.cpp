@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -19,8 +20,9 @@
 #include "looper/core/gyrel_loopprocessors.h"
 #include "looper/ui/gyrel_browsers.h"
 
-/// Of Xlib, whose header has macros with names of ours.
+// Of Xlib, whose header has macros with names of ours.
 extern "C" int XInitThreads();
+extern "C" int (*XSetIOErrorHandler(int (*handler)(void* display)))(void*);
 
 namespace {
 
@@ -175,6 +177,8 @@ int Session::go() {
     app_.emg->BroadcastEventNow(std::move(start), &app_);
   }
   std::puts("\n-- ** OKIE DOKIE, KIDDO! ** --");
+  playing_ = this;
+  XSetIOErrorHandler(LoseDisplay);
   sdlio_->run_sdl_thread();
   return audio_->IsLost() ? 1 : 0;
 }
@@ -182,13 +186,8 @@ int Session::go() {
 // Others may still look at what is closed here, until the audio thread has ended.
 Session::~Session() {
   if (vid_) vid_->close();
-  if (midi_) midi_->close();
-  std::puts("MAIN: end stage 1");
-  if (app_.running) StopMusic();
-  if (queue_) queue_->Stop();
-  std::puts("MAIN: end stage 2");
-  if (library_) library_->FinishSaving();
-  std::puts("MAIN: end stage 3");
+  playing_ = nullptr;
+  KeepLoops();
   // Everything is saved. An audio server that stands still doesn't keep us any longer.
   std::signal(SIGALRM, [](int) { _exit(1); });
   alarm(5);
@@ -196,6 +195,29 @@ Session::~Session() {
   alarm(0);
   if (emg_) emg_->Drain();
   std::puts("MAIN: end stage 4");
+}
+
+// Both threads that use the display may come here, and neither may go back to SDL. They may hold
+// SDLIO's window lock, for which nobody else waits.
+int Session::LoseDisplay(void*) {
+  static std::atomic_flag is_lost;
+  while (is_lost.test_and_set()) pause();
+  if (playing_) {
+    std::puts("VIDEO: ERROR: The display has gone! exiting..");
+    playing_->KeepLoops();
+  }
+  std::fflush(stdout);
+  _exit(1);
+}
+
+void Session::KeepLoops() {
+  if (midi_) midi_->close();
+  std::puts("MAIN: end stage 1");
+  if (app_.running) StopMusic();
+  if (queue_) queue_->Stop();
+  std::puts("MAIN: end stage 2");
+  if (library_) library_->FinishSaving();
+  std::puts("MAIN: end stage 3");
 }
 
 /// Fades everything out and keeps what is being recorded. A recording that waits for its downbeat

@@ -36,6 +36,12 @@ class Session {
   /// knows, so they are declared before it is read, and linked when the values are there.
   void SystemVariables(bool link);
   void StopMusic();
+  /// Ends all playing and recording, and returns when everything that was to be saved is.
+  void KeepLoops();
+  /// Where Xlib would end the program at once.
+  static int LoseDisplay(void* display);
+
+  static inline Session* playing_ = nullptr;
 
   // Each needs only those before it.
   Gyrel app_;

@@ -26,7 +26,7 @@ constexpr int kSeam = 64;                     // frames where a loop's end fades
 /// The looper also plays its inputs, whose DC offset it takes off little by little.
 constexpr float kExact = 0.001f;
 
-bool IsEqual(float a, float b, float exact = kExact) { return std::abs(a - b) < exact; }
+bool IsEqual(float a, float b) { return std::abs(a - b) < kExact; }
 
 /// Never the same twice.
 float Melody(int64_t frame) {
@@ -38,7 +38,8 @@ float Melody(int64_t frame) {
 /// Plays into the looper and listens to it.
 class Musician {
  public:
-  Musician()
+  /// The audio server gets that period.
+  explicit Musician(int period = kPeriod)
       : client_(jack_client_new("musician")),
         out_(jack_port_register(client_, "out", JACK_DEFAULT_AUDIO_TYPE, JackPortIsOutput, 0)),
         in_(jack_port_register(client_, "in", JACK_DEFAULT_AUDIO_TYPE, JackPortIsInput, 0)),
@@ -51,6 +52,7 @@ class Musician {
         },
         this);
     jack_activate(client_);
+    SetPeriod(period);
   }
   ~Musician() { jack_client_close(client_); }
 
@@ -120,10 +122,10 @@ class Looper {
 
 /// Where these frames come from in the other sound, or -1.
 template <typename Sound>
-int64_t Find(const float* frames, Sound sound, int64_t from, int64_t to, float exact = kExact) {
+int64_t Find(const float* frames, Sound sound, int64_t from, int64_t to) {
   for (int64_t at = from; at < to; ++at) {
     int i = 0;
-    while (i < 500 && IsEqual(frames[i], sound(at + i), exact)) ++i;
+    while (i < 500 && IsEqual(frames[i], sound(at + i))) ++i;
     if (i == 500) return at;
   }
   return -1;
@@ -150,8 +152,7 @@ std::vector<float> ExpectLoop(const Musician& musician, int seconds) {
         !IsEqual(heard[i], Melody(melody + i)) && !IsEqual(heard[i], Melody(melody + i - len));
   }
   EXPECT_LE(others, kSeam);
-  EXPECT_TRUE(std::equal(heard + len, heard + frames, heard,
-                         [](float a, float b) { return IsEqual(a, b); }));
+  EXPECT_TRUE(std::equal(heard + len, heard + frames, heard, IsEqual));
   return {heard, heard + len};
 }
 
@@ -226,16 +227,14 @@ TEST(GyrelTest, KeepsTimeWithATappedPulse) {
 /// The musician plays on all the time. What is heard beside that is the loop: whole rounds, from
 /// the moment when the recording ends.
 TEST(GyrelTest, FirstRoundFollowsTheRecordingWithoutAGap) {
-  constexpr float kLive = 0.005f;  // two inputs with different DC offsets meet
   for (const int period : {64, kPeriod}) {
     SCOPED_TRACE(period);
     const house::ScratchFolder home;
-    Musician musician;
-    musician.SetPeriod(period);
+    Musician musician(period);
     Looper looper(home);
     ASSERT_TRUE(musician.Connect());
     const float* const heard = musician.Listen(0.2);
-    const int64_t live = Find(heard, Melody, 0, 30 * kRate, kLive);
+    const int64_t live = Find(heard, Melody, 0, 30 * kRate);
     ASSERT_GE(live, 0);
     const auto loop = [=](int64_t i) { return heard[i] - Melody(live + i); };
     looper.Press("1");
@@ -244,16 +243,16 @@ TEST(GyrelTest, FirstRoundFollowsTheRecordingWithoutAGap) {
     const int64_t last = musician.Listen(2) + 2 * kRate - heard;
 
     int64_t begin = 0;
-    while (begin < last && IsEqual(loop(begin), 0, kLive)) ++begin;
+    while (begin < last && IsEqual(loop(begin), 0)) ++begin;
     std::vector<float> round(500);
     for (int i = 0; i < 500; ++i) round[i] = loop(begin + kSeam + i);
-    const int64_t melody = Find(round.data(), Melody, live, live + begin, kLive) - kSeam;
+    const int64_t melody = Find(round.data(), Melody, live, live + begin) - kSeam;
     ASSERT_GE(melody, 0);
     const int64_t len = live + begin - melody;
     ASSERT_LT(begin + 2 * len, last);
     for (int64_t i = kSeam; i < 2 * len - 2 * kSeam; ++i) {
       if (i > len - 2 * kSeam && i < len + kSeam) continue;
-      ASSERT_NEAR(loop(begin + i), Melody(melody + i % len), kLive) << i << " of " << len;
+      ASSERT_NEAR(loop(begin + i), Melody(melody + i % len), kExact) << i << " of " << len;
     }
   }
 }
@@ -298,7 +297,29 @@ TEST(GyrelTest, KeepsTheTakeWhenItLosesTheServer) {
   EXPECT_EQ(looper.Wait(), 1);
   EXPECT_THAT(looper.GetMessages(), HasSubstr("Audio buffer size has changed: 1024->512"));
   EXPECT_THAT(house::Run("ls " + home.path("Gyrelle")).output, HasSubstr(".wav"));
-  musician.SetPeriod(kPeriod);
+}
+
+TEST(GyrelTest, KeepsTheTakeWhenItLosesTheDisplay) {
+  const house::ScratchFolder home;
+  const std::string usual = getenv("DISPLAY");
+  house::Process display([&] {  // its number is the process id, which nobody else has
+    home.write("display", ":" + std::to_string(getpid()));
+    execlp("Xvfb", "Xvfb", home.read("display").c_str(), "-noreset", nullptr);
+    return 127;
+  });
+  const std::string connect =
+      "DISPLAY=$(cat " + home.path("display") + ") xdotool getmouselocation";
+  ASSERT_TRUE(house::WaitFor([&] { return house::Run(connect).status == 0; }));
+  setenv("DISPLAY", home.read("display").c_str(), 1);
+  Musician musician;
+  Looper looper(home);
+  EXPECT_TRUE(musician.Connect());
+  looper.Press("1");
+  musician.Listen(1);
+  display.End(SIGKILL);
+  EXPECT_EQ(looper.Wait(), 1);
+  EXPECT_THAT(house::Run("ls " + home.path("Gyrelle")).output, HasSubstr(".wav"));
+  setenv("DISPLAY", usual.c_str(), 1);
 }
 
 }  // namespace

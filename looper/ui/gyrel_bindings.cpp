@@ -50,6 +50,7 @@ InputMatrix::~InputMatrix() {
   for (int type = T_EV_Input_Key; type < T_EV_Last_Bindable; ++type) {
     app_.emg->UnlistenEvent(this, nullptr, static_cast<EventType>(type));
   }
+  app_.emg->Drain();  // what it has sent may name its variables
 }
 
 void InputMatrix::Start() {

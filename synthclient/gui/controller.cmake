@@ -20,6 +20,5 @@ add_dependencies(pelo_gtk fake-engine)  # ./run starts it when no engine runs
 
 house_test(synthclient-controller-test SOURCES tests/controller_test.cpp tests/stored_files_test.cpp
            LIBS synthclient_gui synthclient_testing)
-house_test(synthclient-program-test SOURCES tests/program_test.cpp LIBS synthclient_testing
-           DISPLAY 1024x768)
+house_test(synthclient-program-test SOURCES tests/program_test.cpp LIBS testing DISPLAY 1024x768)
 add_dependencies(synthclient-program-test pelo_gtk)

@@ -154,7 +154,7 @@ std::string PatchLibrarian::load(PatchModel& patch, const std::string& folder,
   }
   patch.author = xml::child_text(root, "author");
   patch.description = xml::child_text(root, "description");
-  patch.filename = file;
+  patch.filename = std::filesystem::absolute(file);  // for clients that work in another folder
 
   const int id = sender_.next_id();
   sender_.set_wait_response_id(id);
@@ -164,9 +164,7 @@ std::string PatchLibrarian::load(PatchModel& patch, const std::string& folder,
     if (refused) refused(patch);
     return {};
   }
-  // Other clients of the engine work in other folders.
-  sender_.set_metadata(patch.path(), "filename",
-                       std::filesystem::absolute(file).lexically_normal());
+  sender_.set_metadata(patch.path(), "filename", patch.filename);
 
   loading.push_back(file);
   const bool whole = replay(patch, root, loading);

@@ -1,5 +1,6 @@
 // Loads patch files into a running synthesizer engine, one after another.
 //   pelo_patch_loader [OPTIONS]... [FILES]...
+#include <atomic>
 #include <iostream>
 
 #include "synthclient/library/options.hh"
@@ -11,8 +12,12 @@ using namespace LibPeloClient;
 namespace {
 
 /// Of all that the engine tells, only its refusals matter here.
-class ErrorPrinter : public EmptyClientHooks {
-  void error(const std::string& text) override { std::cerr << text + "\n"; }
+struct ErrorPrinter : EmptyClientHooks {
+  void error(const std::string& text) override {
+    std::cerr << text + "\n";
+    called = true;
+  }
+  std::atomic<bool> called = false;
 };
 
 }  // namespace
@@ -35,11 +40,11 @@ int main(int argc, char** argv) {
   engine.wait_for_response();
 
   PatchLibrarian librarian("", engine, errors);
-  int status = 0;
   for (const std::string& file : options.words) {
     PatchModel patch("", 1);
     patch.filename = file;
-    if (librarian.load_patch(patch).empty()) status = 1;
+    librarian.load_patch(patch);
   }
-  return status;
+  engine.detach();  // after which nothing more is reported
+  return errors.called ? 1 : 0;  // also when only a part is missing, such as a subpatch's file
 }

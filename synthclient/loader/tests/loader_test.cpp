@@ -117,6 +117,14 @@ TEST_F(Loader, ReplaysPatchFiles) {
 )");
 }
 
+TEST_F(Loader, SaysWhenAPartIsMissing) {
+  const std::string file = folder.write("p.pelo",
+                                        "<patch><name>p</name><subpatch><name>a</"
+                                        "name><filename>a.pelo</filename></subpatch></patch>");
+  EXPECT_EQ(house::Run(program + file).status, 1);
+  EXPECT_TRUE(engine.wait_for("/pelo/synth/enable_patch /p"));
+}
+
 TEST_F(Loader, SaysWhenTheEngineRefuses) {
   const std::string file = folder.write("p.pelo", "<patch><name>p</name></patch>");
   engine.refuse("/pelo/synth/create_patch /p");
