@@ -14,9 +14,12 @@ class Keyboard {
   explicit Keyboard(const char* program) {
     snd_seq_open(&sequencer_, "default", SND_SEQ_OPEN_OUTPUT, 0);
     port_ = snd_seq_create_simple_port(sequencer_, "keys", SND_SEQ_PORT_CAP_READ, 0);
-    snd_seq_addr_t to;
-    EXPECT_TRUE(WaitFor([&] { return snd_seq_parse_address(sequencer_, &to, program) == 0; }));
-    EXPECT_EQ(snd_seq_connect_to(sequencer_, port_, to.client, to.port), 0);
+    // The program has its name a moment before its port.
+    EXPECT_TRUE(WaitFor([&] {
+      snd_seq_addr_t to;
+      return snd_seq_parse_address(sequencer_, &to, program) == 0 &&
+             snd_seq_connect_to(sequencer_, port_, to.client, to.port) == 0;
+    }));
   }
   ~Keyboard() { snd_seq_close(sequencer_); }
   Keyboard(const Keyboard&) = delete;
