@@ -45,6 +45,6 @@ int main(int argc, char** argv) {
     patch.filename = file;
     librarian.load_patch(patch);
   }
-  engine.detach();  // after which nothing more is reported
+  engine.detach();               // after which nothing more is reported
   return errors.called ? 1 : 0;  // also when only a part is missing, such as a subpatch's file
 }
