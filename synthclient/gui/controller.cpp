@@ -65,6 +65,10 @@ bool Controller::take_event(const std::function<void(const Event&)>& execute) {
   execute(*event);
   if (const auto* destroyed = std::get_if<PatchDestructionEvent>(&*event)) {
     saver_.drop_waiting(destroyed->path, "the engine has destroyed it");
+  } else if (const auto* update = std::get_if<MetadataUpdateEvent>(&*event);
+             update && update->metadata.key == kPartlyLoadedFile &&
+             !update->metadata.value.empty()) {
+    saver_.drop_waiting(update->metadata.path, "only a part of it could be loaded");
   }
   arriving_.take_note(*event);
   saver_.take_copies();

@@ -60,8 +60,8 @@ class Controller {
   /// See PatchLibrarian::load_patch for what the model says. It is the loader's from now on.
   void load_patch(std::unique_ptr<PatchModel> patch);
   /// Saves the patch as it is now, whatever becomes of it; one that is still being loaded when it
-  /// is complete. It has the new file name at once, and the old one again if the save fails.
-  /// Subpatches get theirs when they are written.
+  /// is complete, and not at all when a part of it can't be loaded. It has the new file name at
+  /// once, and the old one again if the save fails. Subpatches get theirs when they are written.
   void save_patch(std::shared_ptr<PatchModel> patch, const std::string& filename, bool recursive);
   void load_session(const std::string& filename);
   /// `patch_files`: those of the top-level patches, by order of their paths; empty of one that has

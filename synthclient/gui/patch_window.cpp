@@ -140,7 +140,7 @@ void PatchWindow::show_description() {
 
 void PatchWindow::save_patch() {
   const std::shared_ptr<PatchModel>& patch = controller_->model();
-  if (patch->filename.starts_with("/")) {
+  if (patch->filename.starts_with("/") && !patch->is_partly_loaded()) {
     program.controller->save_patch(patch, patch->filename, false);
   } else {
     save_patch_as();

@@ -138,6 +138,9 @@ void Saver::end_current(bool success) {
   }
   if (success) {
     failed_.erase(save.patch);
+    if (save.patch && save.patch->is_partly_loaded()) {  // the user wanted it in that file's place
+      sender_.set_metadata(save.patch->path(), kPartlyLoadedFile, "");
+    }
   } else {
     failed_.insert(save.patch);
   }

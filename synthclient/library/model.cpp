@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <filesystem>
 #include <iostream>
+
+#include "synthclient/library/text.hh"
 
 namespace LibPeloClient {
 
@@ -135,6 +138,13 @@ void PatchModel::remove_connection(const std::string& source, const std::string&
     return;
   }
   connections.erase(found);
+}
+
+bool PatchModel::is_partly_loaded() const {
+  const auto file = metadata.find(kPartlyLoadedFile);
+  std::error_code ignored;
+  return file != metadata.end() &&
+         std::filesystem::equivalent(original_text(file->second), original_text(filename), ignored);
 }
 
 std::shared_ptr<PatchModel> PatchModel::copy() const {

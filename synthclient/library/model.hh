@@ -84,6 +84,9 @@ struct MetadataModel {
 inline constexpr std::string_view kDssiConfigure = "dssi-configure--";
 inline constexpr std::string_view kDssiProgram = "dssi-program";
 
+/// Metadata of a patch that the engine has only a part of: the file that has the rest.
+inline constexpr const char* kPartlyLoadedFile = "partly-loaded-file";
+
 struct PresetModel {
   std::string name, patch_path;
   std::vector<ControlModel> controls;
@@ -152,6 +155,9 @@ class PatchModel : public NodeModel, public std::enable_shared_from_this<PatchMo
   const ConnectionModel* get_connection(const std::string& source,
                                         const std::string& destination) const;
   void remove_connection(const std::string& source, const std::string& destination);
+
+  /// Whether its file has more than could be loaded: saving the patch there would lose that.
+  bool is_partly_loaded() const;
 
   /// For another thread: the patch and all that is in it, sharing nothing that can change. The copy
   /// itself has no parent.

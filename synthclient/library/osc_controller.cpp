@@ -142,7 +142,11 @@ void OSCController::set_wait_response_id(int id) {
 
 void OSCController::response(int id, bool ok) {
   std::lock_guard lock(waiting_mutex_);
-  if (received_) return;  // nobody waits
+  if (const auto noted = noted_.find(id); noted != noted_.end()) {
+    noted->second = ok;
+    answered_.notify_all();
+  }
+  if (received_) return;  // nobody waits for a single one
   if (id == awaited_id_) {
     received_ = true;
     ok_ = ok;
@@ -161,6 +165,25 @@ bool OSCController::wait_for_response() {
   }
   std::cerr << (received_ ? " received.\n" : " given up.\n");
   return received_ && ok_;
+}
+
+int OSCController::next_noted_id() {
+  std::lock_guard lock(waiting_mutex_);
+  const int id = next_id();
+  noted_[id] = {};
+  return id;
+}
+
+bool OSCController::wait_for_noted(const std::vector<int>& ids) {
+  std::unique_lock lock(waiting_mutex_);
+  bool ok = true;
+  for (const int id : ids) {
+    const std::optional<bool>& answer = noted_[id];
+    if (ok) answered_.wait_for(lock, 5s, [&] { return answer || gave_up_; });
+    ok = ok && answer.value_or(false);
+    noted_.erase(id);
+  }
+  return ok;
 }
 
 void OSCController::give_up() {
@@ -241,7 +264,11 @@ void OSCController::rename(const std::string& path, const std::string& new_name)
 }
 
 void OSCController::connect(const std::string& source, const std::string& destination) {
-  send("/pelo/synth/connect", {next_id(), source, destination});
+  connect(source, destination, next_id());
+}
+
+void OSCController::connect(const std::string& source, const std::string& destination, int id) {
+  send("/pelo/synth/connect", {id, source, destination});
 }
 
 void OSCController::disconnect(const std::string& source, const std::string& destination) {

@@ -3,10 +3,13 @@
 #include <atomic>
 #include <condition_variable>
 #include <initializer_list>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <variant>
+#include <vector>
 
 #include "synthclient/library/client_hooks.hh"
 #include "synthclient/library/model.hh"
@@ -41,6 +44,13 @@ class OSCController {
   /// Whether the answer was "ok". There is no time limit; only `give_up` ends a wait.
   bool wait_for_response();
 
+  // The same for many requests, beside which other waits may go on: send each with a noted id, and
+  // ask in the end.
+
+  int next_noted_id();
+  /// Whether all answers are "ok". One that takes more than five seconds counts as refused.
+  bool wait_for_noted(const std::vector<int>& ids);
+
   /// For the program's end: the running wait and every later one answer false at once. A load asks
   /// `gave_up` between its steps and stops. Any thread.
   void give_up();
@@ -67,6 +77,7 @@ class OSCController {
   void destroy_node(const std::string& path);
   void rename(const std::string& path, const std::string& new_name);
   void connect(const std::string& source, const std::string& destination);
+  void connect(const std::string& source, const std::string& destination, int id);
   void disconnect(const std::string& source, const std::string& destination);
   void disconnect_all(const std::string& node_path);
   void set_port_value(const std::string& path, float value);
@@ -107,6 +118,7 @@ class OSCController {
   int awaited_id_ = 0;
   int answers_ = 0;  ///< up to the awaited one
   bool received_ = true, ok_ = false;
+  std::map<int, std::optional<bool>> noted_;  ///< by id: whether the answer was "ok"
 };
 
 }  // namespace LibPeloClient

@@ -169,7 +169,13 @@ std::string PatchLibrarian::load(PatchModel& patch, const std::string& folder,
   loading.push_back(file);
   const bool whole = replay(patch, root, loading);
   loading.pop_back();
-  if (!whole) return {};
+  if (!whole) {
+    sender_.set_metadata(patch.path(), kPartlyLoadedFile, patch.filename);
+    hooks_.error(clean_text(patch.filename) +
+                 ": Only a part of this patch could be loaded. The file stays as it is: saving the "
+                 "patch will ask for a new name.");
+  }
+  if (sender_.gave_up()) return {};
   sender_.set_all_metadata(patch);
   sender_.enable_patch(patch.path());
   return patch.path();
@@ -177,10 +183,13 @@ std::string PatchLibrarian::load(PatchModel& patch, const std::string& folder,
 
 bool PatchLibrarian::replay(const PatchModel& patch, const xmlNode* root,
                             std::vector<std::string>& loading) {
+  bool whole = true;
+  std::vector<int> requests;
+  const auto next_request = [&] { return requests.emplace_back(sender_.next_noted_id()); };
   for (const xmlNode* child = root->children; child; child = child->next) {
     if (xml::name(child) == "node") {
       const auto node = parse_node(patch, child);
-      sender_.create_node(*node, sender_.next_id());
+      sender_.create_node(*node, next_request());
       sender_.set_all_metadata(*node);
       for (auto& port : node->ports) {
         sender_.set_metadata(port->path, "user-min", NumberText(port->user_min, 6));
@@ -190,13 +199,13 @@ bool PatchLibrarian::replay(const PatchModel& patch, const xmlNode* root,
     if (!pause(10ms)) return false;
   }
   for (const xmlNode* child = root->children; child; child = child->next) {
-    if (xml::name(child) == "subpatch") load_subpatch(patch, child, loading);
+    if (xml::name(child) == "subpatch") whole &= load_subpatch(patch, child, loading);
     if (sender_.gave_up()) return false;
   }
   for (const xmlNode* child = root->children; child; child = child->next) {
     if (xml::name(child) == "connection") {
       const ConnectionModel connection = parse_connection(patch, child);
-      sender_.connect(connection.source, connection.destination);
+      sender_.connect(connection.source, connection.destination, next_request());
     }
     if (!pause(1ms)) return false;
   }
@@ -210,10 +219,10 @@ bool PatchLibrarian::replay(const PatchModel& patch, const xmlNode* root,
     if (xml::name(child) == "control") parse_control(older, child, true);
   }
   sender_.set_preset(older);
-  return !sender_.gave_up();
+  return sender_.wait_for_noted(requests) && whole;
 }
 
-void PatchLibrarian::load_subpatch(const PatchModel& parent, const xmlNode* element,
+bool PatchLibrarian::load_subpatch(const PatchModel& parent, const xmlNode* element,
                                    std::vector<std::string>& loading) {
   const int polyphony = leading_integer(xml::child_text(element, "polyphony"));
   PatchModel patch(parent.path() + "/" + xml::child_text(element, "name"), std::max(polyphony, 1));
@@ -223,7 +232,7 @@ void PatchLibrarian::load_subpatch(const PatchModel& parent, const xmlNode* elem
     if (name.empty() || name == "name" || name == "polyphony" || name == "filename") continue;
     if (!text.empty()) patch.metadata[name] = text;
   }
-  load(patch, folder_of(parent.filename), loading);
+  return !load(patch, folder_of(parent.filename), loading).empty();
 }
 
 PresetModel PatchLibrarian::parse_preset(const PatchModel& patch, const xmlNode* element) {

@@ -26,10 +26,11 @@ class PatchLibrarian {
   void set_search_path(const std::string& search_path);
 
   /// Replays the file `patch.filename` to the engine, with the files of its subpatches, and answers
-  /// the patch's path, or "" when it failed. Takes as long as the engine does. A name in the
-  /// model's path wins over the file's, and so does a polyphony that isn't 0; "/parent/" is a path
-  /// without a name. The model's metadata goes to the engine at the end. `folder`, the parent's, is
-  /// where a relative file name is looked for first.
+  /// the patch's path, or "" when it failed. When only a part of it can't be loaded, the user is
+  /// told and the patch gets the metadata `kPartlyLoadedFile`. Takes as long as the engine does. A
+  /// name in the model's path wins over the file's, and so does a polyphony that isn't 0;
+  /// "/parent/" is a path without a name. The model's metadata goes to the engine at the end.
+  /// `folder`, the parent's, is where a relative file name is looked for first.
   std::string load_patch(PatchModel& patch, const std::string& folder = {});
 
   /// Called by `load_patch` for each patch, subpatches too, when the file has said what it says and
@@ -47,9 +48,9 @@ class PatchLibrarian {
   std::string find_file(const std::string& filename, const std::string& folder) const;
   /// `loading`: the files further up, none of which may be in this one.
   std::string load(PatchModel& patch, const std::string& folder, std::vector<std::string>& loading);
-  /// False when the sender gave up.
+  /// Whether the engine has taken all of it.
   bool replay(const PatchModel& patch, const _xmlNode* root, std::vector<std::string>& loading);
-  void load_subpatch(const PatchModel& parent, const _xmlNode* element,
+  bool load_subpatch(const PatchModel& parent, const _xmlNode* element,
                      std::vector<std::string>& loading);
   PresetModel parse_preset(const PatchModel& patch, const _xmlNode* element);
   void parse_control(PresetModel& preset, const _xmlNode* element, bool of_node);

@@ -77,7 +77,7 @@ class PatchDocument {
     add(element, "filename", filename);
     add(element, "polyphony", std::to_string(subpatch.polyphony));
     for (auto& [key, value] : subpatch.metadata) {
-      if (key != "polyphony" && key != "filename") {
+      if (key != "polyphony" && key != "filename" && key != kPartlyLoadedFile) {
         add_metadata(element, subpatch, key, value, {"name"});
       }
     }
@@ -247,7 +247,8 @@ std::string PatchWriter::write_subpatch(PatchModel& patch, const std::string& ol
   std::string file = fs::path(folder) / name;
   const auto is_in = [&](const Files& files) { return files.contains(identity(file)); };
   const bool own = !patch.filename.empty() && identity(patch.filename) == identity(file);
-  const bool taken = is_in(taken_) || (!own && is_in(owned_));
+  const bool taken =
+      is_in(taken_) || (own ? recursive_ && patch.is_partly_loaded() : is_in(owned_));
   if (own && !taken && !recursive_ && is_regular(file)) {
     patch.filename = file;
     return name;

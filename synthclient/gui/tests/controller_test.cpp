@@ -167,6 +167,16 @@ TEST_F(EngineTest, QuittingAtOnceTakesInWhatHasArrived) {
   EXPECT_EQ(nodes_in("b.pelo"), 30);
 }
 
+TEST_F(EngineTest, NeverSavesAnArrivingPatchThatLacksAPartOverItsFile) {
+  engine.refuse("/pelo/synth/create_node /a/node7 ");
+  load(write_patch("a", 30));
+  ASSERT_TRUE(run_until([&] { return patch("/a") != nullptr; }));
+  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
+  ASSERT_TRUE(run_until([&] { return patch("/a")->enabled; }));
+  EXPECT_FALSE(controller->finish_saves());
+  EXPECT_EQ(nodes_in("a.pelo"), 30);
+}
+
 // The engine dies while a subpatch is being loaded into a patch that is somebody's work.
 TEST_F(EngineTest, SavesAllButWhatADeadEngineHasNotLoaded) {
   auto work = make_patch("/work", 5);

@@ -267,6 +267,38 @@ TEST_F(PatchesTest, SaveAsksForANameOnce) {
   EXPECT_TRUE(window.visible());
 }
 
+TEST_F(PatchesTest, APartlyLoadedPatchLeavesItsFileAlone) {
+  const house::ScratchFolder folder;
+  const std::string part = R"(<patch><name>part</name>
+    <subpatch><name>lost</name><filename>lost.pelo</filename></subpatch>
+    <subpatch><name>inner</name><filename>inner.pelo</filename></subpatch></patch>)";
+  const std::string inner = R"(<patch><name>inner</name><node><name>osc</name><type>LADSPA</type>
+    <library-name>gone.so</library-name><plugin-label>sine</plugin-label></node></patch>)";
+  folder.write("inner.pelo", inner);
+  auto model = std::make_unique<PatchModel>("", 0);
+  model->filename = folder.write("part.pelo", part);
+  client->engine.refuse("/pelo/synth/create_node /part/inner/osc ");
+  program.controller->load_patch(std::move(model));
+  ASSERT_TRUE(client->Await([] {
+    const PatchController* loaded = program.app->patch_controller("/part");
+    return loaded && loaded->model()->enabled;
+  }));
+
+  patch("/part").window()->present();
+  pointer::Settle();
+  Do(To(patch("/part").canvas(), {1500, 1200}) + "key alt+f Return ");
+  Do("type --delay 1 " + folder.path("rest"));
+  Do("key Return");
+  EXPECT_TRUE(client->Await([&] { return std::filesystem::exists(folder.path("rest.pelo")); }));
+  program.controller->save_patch(patch("/part").model(), folder.path("rest.pelo"), true);
+  EXPECT_TRUE(program.controller->finish_saves(execute));
+  EXPECT_EQ(folder.read("part.pelo"), part);
+  EXPECT_EQ(folder.read("inner.pelo"), inner);
+  EXPECT_THAT(folder.read("rest.pelo"), testing::HasSubstr("<filename>inner-2.pelo<"));
+  client->engine.destroy_patch("/part");
+  EXPECT_TRUE(client->Await([] { return !program.app->patch_controller("/part"); }));
+}
+
 TEST_F(PatchesTest, NewThingsGoWhereTheMenuWasOpened) {
   Do(To(patch("/synth").canvas(), {1500, 1200}) + "mousedown 3 mouseup 3 key Down Return");
   LoadPluginWindow& dialog = patch("/synth").window()->load_plugin_window();

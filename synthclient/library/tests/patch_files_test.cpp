@@ -403,7 +403,10 @@ TEST_F(PatchLoading, ReportsWhatItCantUse) {
                 "lost.pelo: Unable to parse patch file.\nNo such file or directory\n"
                 "Preset in patch file has no name.\n"
                 "Unable to parse control in patch file ( node = , port = )\n"
-                "Unable to parse control in patch file ( node = , port = b)\n");
+                "Unable to parse control in patch file ( node = , port = b)\n" +
+                file +
+                ": Only a part of this patch could be loaded. The file stays as it is: saving the "
+                "patch will ask for a new name.\n");
 }
 
 TEST_F(PatchLoading, EndsWithTheEngine) {
