@@ -11,11 +11,7 @@
 #include "support/command.h"
 #include "support/wait_for.h"
 
-extern "C" {
-int XInitThreads();
-/// Xlib loses some bytes with each window.
-const char* __lsan_default_suppressions() { return "leak:libX11"; }
-}
+extern "C" int XInitThreads();
 
 namespace {
 

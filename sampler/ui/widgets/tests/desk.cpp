@@ -109,9 +109,6 @@ void Show(GtkWidget* window) {
   Do("windowfocus --sync " + std::to_string(id));
 }
 
-/// For the leak sanitizer: fontconfig keeps some memory to the end.
-extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }
-
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   gtk_init(&argc, &argv);
