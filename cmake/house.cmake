@@ -87,18 +87,40 @@ function(house_folders)
   endforeach()
 endfunction()
 
-# house_program(NAME [OUTPUT_NAME program] SOURCES file... [LIBS library...])
+# house_program(NAME [OUTPUT_NAME program] [FOLDER folder] SOURCES file... [LIBS library...])
 #
 # A program of the installed system. `./run PROGRAM` finds it by this line, so its name stands here
-# as it is. OUTPUT_NAME is for names that CMake keeps for itself, such as `test`.
+# as it is. OUTPUT_NAME is for names that CMake keeps for itself, such as `test`. FOLDER takes the
+# place of `bin`: what Debian's own programs call by name must not find ours.
 function(house_program name)
-  cmake_parse_arguments(arg "" "OUTPUT_NAME" "SOURCES;LIBS" ${ARGN})
+  cmake_parse_arguments(arg "" "OUTPUT_NAME;FOLDER" "SOURCES;LIBS" ${ARGN})
   add_executable(${name} ${arg_SOURCES})
   target_link_libraries(${name} PRIVATE ${arg_LIBS})
   if(arg_OUTPUT_NAME)
     set_target_properties(${name} PROPERTIES OUTPUT_NAME ${arg_OUTPUT_NAME})
   endif()
-  install(TARGETS ${name})
+  if(arg_FOLDER)
+    set_target_properties(${name} PROPERTIES
+                          RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/${arg_FOLDER})
+    install(TARGETS ${name} DESTINATION ${arg_FOLDER})
+  else()
+    install(TARGETS ${name})
+  endif()
+endfunction()
+
+# house_object(NAME SOURCE)
+#
+# build/lib/NAME.o, for outside C programs to link with plain `gcc`: C names, and nothing of the C++
+# library. Tests take it as $<TARGET_OBJECTS:NAME-object>.
+function(house_object name source)
+  add_library(${name}-object OBJECT ${source})
+  target_compile_options(${name}-object PRIVATE
+                         -fno-exceptions -fno-rtti -fno-threadsafe-statics)
+  set(object ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${name}.o)
+  add_custom_command(OUTPUT ${object} DEPENDS $<TARGET_OBJECTS:${name}-object>
+                     COMMAND ${CMAKE_COMMAND} -E copy $<TARGET_OBJECTS:${name}-object> ${object})
+  add_custom_target(${name}.o ALL DEPENDS ${object})
+  install(FILES ${object} DESTINATION ${CMAKE_INSTALL_LIBDIR})
 endfunction()
 
 # house_test(NAME SOURCES file... [LIBS library...] [SPACE | SERVER] [HARDWARE]
