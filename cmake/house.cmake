@@ -114,6 +114,7 @@ endfunction()
 # library. Tests take it as $<TARGET_OBJECTS:NAME-object>.
 function(house_object name source)
   add_library(${name}-object OBJECT ${source})
+  target_include_directories(${name}-object PRIVATE ${CMAKE_SOURCE_DIR})
   target_compile_options(${name}-object PRIVATE
                          -fno-exceptions -fno-rtti -fno-threadsafe-statics)
   set(object ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${name}.o)
