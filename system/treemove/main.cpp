@@ -1,0 +1,148 @@
+// Moves a folder with all that is in it, also to another disk, and keeps the owners and modes of
+// its folders.
+
+#include <ftw.h>
+#include <getopt.h>
+#include <spawn.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace {
+
+constexpr option OPTIONS[] = {
+    {"verbose", no_argument, nullptr, 'v'}, {"help", no_argument, nullptr, 'h'}, {}};
+
+struct Folder {
+  std::string path;
+  mode_t mode;
+};
+
+// nftw hands nothing on to its callbacks.
+std::string from, to;
+bool verbose = false, failed = false;
+std::vector<Folder> made;       ///< parents first
+std::set<std::string> unmoved;  ///< folders of `from` that have no counterpart
+
+void report(const char* format, const std::string& path, int error) {
+  std::fprintf(stderr, format, path.c_str(), std::strerror(error));
+  failed = true;
+}
+
+void make_folder(const char* path, const std::string& destination, const struct stat& status) {
+  // Ours to write into until the content is there.
+  if (mkdir(destination.c_str(), status.st_mode | S_IRWXU) != 0) {
+    report("Could not make directory %s: %s\n", destination, errno);
+    std::error_code ignored;
+    if (!std::filesystem::is_directory(destination, ignored)) unmoved.insert(path);
+    return;
+  }
+  if (chown(destination.c_str(), status.st_uid, status.st_gid) != 0)
+    report("Could not set owner of %s: %s\n", destination, errno);
+  made.push_back({destination, status.st_mode & 07777});
+}
+
+void move_file(const char* path, const std::string& destination) {
+  std::string arguments[] = {"mv", "-T", "--", path, destination};
+  char* texts[std::size(arguments) + 1] = {};
+  for (size_t i = 0; i < std::size(arguments); ++i) texts[i] = arguments[i].data();
+  pid_t child;
+  if (const int error = posix_spawn(&child, "/bin/mv", nullptr, nullptr, texts, environ)) {
+    std::fprintf(stderr, "Could not exec /bin/mv: %s\n", std::strerror(error));
+    failed = true;
+    return;
+  }
+  int status = 0;
+  while (waitpid(child, &status, 0) < 0 && errno == EINTR) {
+  }
+  if (status != 0) failed = true;
+}
+
+int move_entry(const char* path, const struct stat* status, int type, FTW*) {
+  if (verbose) std::puts(path);
+  const std::string destination = to + (path + from.size());
+  if (type == FTW_D || type == FTW_DNR) {
+    make_folder(path, destination, *status);
+  } else {
+    move_file(path, destination);
+  }
+  return 0;
+}
+
+int remove_folder(const char* path, const struct stat*, int type, FTW*) {
+  if (type != FTW_D && type != FTW_DP && type != FTW_DNR) return 0;
+  if (unmoved.contains(path)) return 0;
+  if (verbose) std::puts(path);
+  if (rmdir(path) != 0) report("Could not remove directory %s: %s\n", path, errno);
+  return 0;
+}
+
+/// Moving a folder into itself would never end, and one onto itself would remove what is empty.
+bool is_inside(const std::string& inner, const std::string& outer) {
+  std::error_code error;
+  std::filesystem::path path = std::filesystem::weakly_canonical(inner, error);
+  for (;; path = path.parent_path()) {
+    if (std::filesystem::equivalent(path, outer, error)) return true;
+    if (path == path.parent_path()) return false;
+  }
+}
+
+[[noreturn]] void refuse(const char* program) {
+  std::fprintf(stderr, "Usage: %s [-v] FROM TO\nTry '%s --help' for more information.\n", program,
+               program);
+  std::exit(1);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  opterr = 0;
+  for (int letter; (letter = getopt_long(argc, argv, "v", OPTIONS, nullptr)) != -1;) {
+    switch (letter) {
+      case 'v':
+        verbose = true;
+        break;
+      case 'h':
+        std::fprintf(stderr,
+                     "Usage: %s [-v] FROM TO\n"
+                     "\n  -v, --verbose                 list all processed files\n"
+                     "      --help                    show this help\n\n",
+                     argv[0]);
+        return 0;
+      default:
+        refuse(argv[0]);
+    }
+  }
+  if (optind + 2 != argc) refuse(argv[0]);
+  from = argv[optind];
+  to = argv[optind + 1];
+  while (from.size() > 1 && from.back() == '/') from.pop_back();
+
+  struct stat status;
+  const bool is_folder = lstat(from.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+  if (is_folder && is_inside(to, from)) {
+    std::fprintf(stderr, "Could not move %s into itself\n", from.c_str());
+    return 1;
+  }
+  umask(0);
+  const int walk = nftw(from.c_str(), move_entry, 100, FTW_PHYS);
+  if (walk != 0) return walk;
+  for (auto folder = made.rbegin(); folder != made.rend(); ++folder) {
+    if (chmod(folder->path.c_str(), folder->mode) != 0)
+      report("Could not set mode of %s: %s\n", folder->path, errno);
+  }
+  if (is_folder) {
+    const int second = nftw(from.c_str(), remove_folder, 100, FTW_PHYS | FTW_DEPTH);
+    if (second != 0) return second;
+  }
+  return failed ? 1 : 0;
+}

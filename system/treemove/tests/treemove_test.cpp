@@ -1,0 +1,61 @@
+#include <gmock/gmock.h>
+
+#include "support/command.h"
+#include "support/scratch_folder.h"
+
+namespace {
+
+/// What stands under a folder, with modes and sizes.
+constexpr char LIST[] =
+    "find %s -printf '%%P %%M %%s %%l\\n' | grep -v ' d.* ' | sort; "
+    "find %s -type d -printf '%%P %%M\\n' | sort";
+
+std::string List(const house::ScratchFolder& scratch, const std::string& folder) {
+  char line[300];
+  std::snprintf(line, sizeof line, LIST, folder.c_str(), folder.c_str());
+  return house::Run("cd " + scratch.path() + "; " + line).output;
+}
+
+}  // namespace
+
+TEST(Treemove, MovesAWholeTree) {
+  const house::ScratchFolder scratch;
+  house::Run("cd " + scratch.path() + R"(
+    mkdir -p from/sub/-deep from/closed from/shared
+    echo 1 >from/-file; echo 22 >"from/sub/-deep/a b"; ln -s nowhere from/link
+    touch from/closed/inside
+    chmod 3777 from/shared; chmod 555 from/closed; chmod 700 from)");
+  const std::string before = List(scratch, "from");
+  const auto outcome =
+      house::Run("cd " + scratch.path() + "; umask 77; treemove -v from/ to; echo $?");
+  EXPECT_EQ(List(scratch, "to"), before);
+  EXPECT_THAT(outcome.output, testing::StartsWith("from\n"));
+  EXPECT_THAT(outcome.output, testing::EndsWith("\nfrom\n0\n"));
+  EXPECT_EQ(house::Run("ls " + scratch.path()).output, "to\n");
+}
+
+TEST(Treemove, KeepsWhatCannotBeMoved) {
+  const house::ScratchFolder scratch;
+  const auto run = [&](const std::string& line) {
+    return house::Run("cd " + scratch.path() + "; " + line + "; echo $?").output;
+  };
+  run("mkdir -p from/empty from/sub/deep; touch from/sub/file");
+  EXPECT_EQ(run("treemove from from/sub/new"), "Could not move from into itself\n1\n");
+  EXPECT_EQ(run("treemove from from/"), "Could not move from into itself\n1\n");
+  EXPECT_EQ(run("treemove none to"), "255\n");
+
+  // Nothing can be made there: not even an empty folder may go.
+  run("touch to");
+  run("treemove from to");
+  EXPECT_EQ(run("find from | wc -l"), "5\n0\n");
+
+  // Into a folder that exists; a file in the way of a folder stays, and so does the folder.
+  run("rm to; mkdir to; touch to/sub");
+  EXPECT_THAT(run("treemove from to"),
+              testing::HasSubstr("Could not make directory to: File exists\n"));
+  EXPECT_EQ(run("find from to | sort"),
+            "from\nfrom/sub\nfrom/sub/deep\nfrom/sub/file\nto\nto/empty\nto/sub\n0\n");
+
+  EXPECT_EQ(run("treemove a"),
+            "Usage: treemove [-v] FROM TO\nTry 'treemove --help' for more information.\n1\n");
+}
