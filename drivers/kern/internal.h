@@ -1,0 +1,88 @@
+// What the parts of the kernel and the loader share. Neither drivers nor models include this.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "drivers/kern/place.h"
+
+namespace kern {
+
+struct Settings {
+  bool late_interrupts = false;  ///< as late as they may come, instead of as early
+  int failing_acquisition = 0;   ///< this one of the module's fails; 0: none
+};
+extern Settings settings;
+
+// What the module holds. All of it must be gone after it.
+
+/// True for the one acquisition that shall fail. Asked once at the begin of every one.
+bool acquisition_fails();
+/// `kind` is a word such as "irq"; `what` says more to people.
+void take_note(const char* kind, uint64_t key, std::string what, Place place);
+/// Giving back what isn't held is a finding, and answers false.
+bool drop_note(const char* kind, uint64_t key);
+bool has_note(const char* kind, uint64_t key);
+/// Everything that is held, one a line, with the place where it was taken.
+std::vector<std::string> notes();
+
+int findings();
+/// For what leaves no way on: ends the program with status 3.
+[[noreturn, gnu::format(printf, 1, 2)]] void fatal_finding(const char* format, ...);
+std::string text_of(Place place);
+
+// Time and processes.
+
+/// Moves the clock. Devices and interrupts do what is due.
+void advance(uint64_t microseconds);
+/// A point where an interrupt may come.
+void checkpoint();
+/// A finding when the caller may not sleep: it holds a spin lock or serves an interrupt.
+void check_sleep(const char* what, Place place);
+constexpr uint64_t FOR_EVER = UINT64_MAX;
+/// Sleeps until the condition holds; false after that many microseconds. What can't come true any
+/// more ends the run.
+bool sleep_until(const std::function<bool()>& condition, uint64_t microseconds, const char* what,
+                 Place place);
+/// Work of another process, which may sleep itself. It runs when this one sleeps.
+void start_process(std::function<void()> work);
+
+// Modules.
+
+/// 0, or a negative error number: the file can't be loaded, doesn't know a parameter, or refuses.
+/// The modules that it needs are loaded before, from the same folder.
+int load_module(const std::string& path, const std::map<std::string, std::string>& parameters);
+/// All of them, the last one first.
+void unload_modules();
+/// Unclaimed ports may be used as long as this is true.
+bool is_module_loading();
+
+/// The log since the last call.
+std::string take_log();
+/// How often a driver has used a port or device memory since the last call.
+uint64_t take_access_count();
+
+// Memory.
+
+/// Any memory of the heap that isn't `allocate`d, for `bus_address` and the checks, until
+/// forgotten.
+void remember_memory(void* memory, size_t size);
+void forget_memory(void* memory);
+
+// What programs see.
+
+/// Beside the files of modules: reads the whole text, and takes what a program writes (may be
+/// null).
+void add_proc_text(const std::string& path, std::function<std::string()> read,
+                   std::function<int(const std::string&)> write);
+void remove_proc_text(const std::string& path);
+/// Negative error numbers, or 0.
+int read_proc(const std::string& path, std::string& text);
+int write_proc(const std::string& path, const std::string& text);
+/// Opens the device file of the module and makes one call, with the record in the program's memory.
+int control_device(unsigned command, std::string& record);
+
+}  // namespace kern
