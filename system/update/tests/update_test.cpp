@@ -19,7 +19,9 @@ TEST(Update, SyncsInTheBackground) {
 
 TEST(Update, EndsWhereTheKernelNeedsNone) {
   const house::ScratchFolder scratch;
-  house::Run("strace -f -e trace=none -o " + scratch.path("log") + " update -f 1");
+  // The leak check doesn't go together with strace.
+  house::Run("export ASAN_OPTIONS=detect_leaks=0; strace -f -e trace=none -o " +
+             scratch.path("log") + " update -f 1");
   const std::string log = scratch.read("log");
   const size_t parent = log.find("exited with 0");
   EXPECT_NE(log.find("exited with 0", parent + 1), log.npos) << log;
