@@ -5,9 +5,12 @@
 
 using testing::HasSubstr;
 
+/// It doesn't go together with strace.
+const std::string NO_LEAK_CHECK = "export ASAN_OPTIONS=detect_leaks=0; ";
+
 TEST(Update, SyncsInTheBackground) {
   const house::ScratchFolder scratch;
-  const auto outcome = house::Run("cd " + scratch.path() + R"(
+  const auto outcome = house::Run(NO_LEAK_CHECK + "cd " + scratch.path() + R"(
     strace -qq -f -e trace=sync -o log update -s 1 &
     until grep -q 'sync()' log 2>/dev/null || ! kill -0 $!; do sleep 0.05; done
     daemon=$(sed -n 's/ .*sync().*//p' log | head -1)
@@ -19,9 +22,7 @@ TEST(Update, SyncsInTheBackground) {
 
 TEST(Update, EndsWhereTheKernelNeedsNone) {
   const house::ScratchFolder scratch;
-  // The leak check doesn't go together with strace.
-  house::Run("export ASAN_OPTIONS=detect_leaks=0; strace -f -e trace=none -o " +
-             scratch.path("log") + " update -f 1");
+  house::Run(NO_LEAK_CHECK + "strace -f -e trace=none -o " + scratch.path("log") + " update -f 1");
   const std::string log = scratch.read("log");
   const size_t parent = log.find("exited with 0");
   EXPECT_NE(log.find("exited with 0", parent + 1), log.npos) << log;
