@@ -62,6 +62,7 @@ std::string RunOn(const Image& image, const std::string& disk, const std::string
                                                          R"(; } >dev/$name; done; }
     )" + setup + R"(
     mount --bind dev /dev; mount --bind proc /proc
+    export ASAN_OPTIONS=detect_leaks=0  # the leak check needs the real /proc
     eval "Bootscribe $3" && cat lilo.conf.template && stat -c %a lilo.conf.template)");
   return house::Run("unshare -m bash " + script + " " + scratch.path() + " " + disk + " '" +
                     arguments + "'; echo status $?")
