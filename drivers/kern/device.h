@@ -56,7 +56,7 @@ struct PciDriver {
   int (*probe)(PciDevice* device, const PciId* id);
   void (*remove)(PciDevice* device);
   /// Before the machine is turned off; may be null.
-  void (*shutdown)(PciDevice* device);
+  void (*shutdown)(PciDevice* device) = nullptr;
 };
 
 /// Probes every device that fits, now. 0, or a negative error number, whatever the probes answer.
@@ -80,8 +80,8 @@ struct PlatformDriver {
   const char* name;
   int (*probe)(PlatformDevice* device);
   void (*remove)(PlatformDevice* device);
-  int (*suspend)(PlatformDevice* device);
-  int (*resume)(PlatformDevice* device);
+  int (*suspend)(PlatformDevice* device) = nullptr;
+  int (*resume)(PlatformDevice* device) = nullptr;
 };
 
 int register_platform_driver(PlatformDriver* driver, Place place = Place::current());

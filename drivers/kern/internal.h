@@ -85,4 +85,29 @@ int write_proc(const std::string& path, const std::string& text);
 /// Opens the device file of the module and makes one call, with the record in the program's memory.
 int control_device(unsigned command, std::string& record);
 
+// Disks.
+
+struct ScsiAddress {
+  int host;
+  unsigned channel, id, lun;
+};
+
+struct ScsiOutcome {
+  uint32_t result;
+  std::vector<uint8_t> sense, data;
+};
+/// Sends one command that reads up to `length` bytes, and waits for it. 0, or -ENODEV.
+int send_scsi(const ScsiAddress& address, const std::vector<uint8_t>& cdb, uint32_t length,
+              ScsiOutcome& outcome);
+
+/// Reads (into `data`, of that size) or writes whole sectors through many commands at a time, and
+/// tries again what fails. It has begun when this answers; `finish` gets the last error's result,
+/// or 0. 0, or -ENODEV.
+int start_block_io(const ScsiAddress& address, bool writes, uint32_t sector,
+                   std::vector<uint8_t>& data, std::function<void(uint32_t result)> finish);
+
+/// Heads, sectors and cylinders as the driver tells the BIOS's users. 0, or a negative error
+/// number.
+int disk_geometry(const ScsiAddress& address, uint32_t sectors, int geometry[3]);
+
 }  // namespace kern

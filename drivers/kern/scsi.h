@@ -51,33 +51,34 @@ struct DiskGeometry {
 struct BlockDevice;  ///< a disk as `read_partition_table` wants it
 
 struct HostTemplate {
-  const char* name;
-  const char* proc_name;
-  const char* (*info)(ScsiHost* host);
+  const char* name = nullptr;
+  const char* proc_name = nullptr;
+  const char* (*info)(ScsiHost* host) = nullptr;
   /// Called with the host's lock held and interrupts off. Takes the command and calls `done` some
   /// time, perhaps at once; another answer than 0 gives it back, for later.
-  int (*queue)(ScsiCommand* command, void (*done)(ScsiCommand* command));
+  int (*queue)(ScsiCommand* command, void (*done)(ScsiCommand* command)) = nullptr;
   /// Called by a process without the lock, for a command that took too long; may be null.
-  int (*abort)(ScsiCommand* command);
-  int (*device_reset)(ScsiCommand* command);
-  int (*bus_reset)(ScsiCommand* command);
-  int (*host_reset)(ScsiCommand* command);
+  int (*abort)(ScsiCommand* command) = nullptr;
+  int (*device_reset)(ScsiCommand* command) = nullptr;
+  int (*bus_reset)(ScsiCommand* command) = nullptr;
+  int (*host_reset)(ScsiCommand* command) = nullptr;
   /// May be null.
-  int (*slave_configure)(ScsiDevice* device);
-  int (*bios_param)(ScsiDevice* device, BlockDevice* disk, uint32_t sectors, DiskGeometry* out);
+  int (*slave_configure)(ScsiDevice* device) = nullptr;
+  int (*bios_param)(ScsiDevice* device, BlockDevice* disk, uint32_t sectors,
+                    DiskGeometry* out) = nullptr;
   /// The host's file /proc/scsi/PROC_NAME/NUMBER; may be null. Reads like a ProcReader. With
   /// `writing`, `buffer` holds what a program wrote, and 0 is success.
   int (*proc_info)(ScsiHost* host, char* buffer, char** start, long offset, int length,
-                   bool writing);
+                   bool writing) = nullptr;
   /// The older scheme, `register_scsi_template`: finds its hosts and registers them; answers how
   /// many.
-  int (*detect)(HostTemplate* self);
-  int (*release)(ScsiHost* host);
+  int (*detect)(HostTemplate* self) = nullptr;
+  int (*release)(ScsiHost* host) = nullptr;
   // Limits, which every new host takes over.
-  int can_queue, this_id, segment_limit, commands_per_lun;
-  unsigned max_sectors;  ///< 0: 1024
-  bool isa_dma;          ///< data must lie below 16 MB
-  bool joins_segments;   ///< neighbours in memory may come as one segment
+  int can_queue = 0, this_id = -1, segment_limit = 0, commands_per_lun = 0;
+  unsigned max_sectors = 0;     ///< 0: 1024
+  bool isa_dma = false;         ///< data must lie below 16 MB
+  bool joins_segments = false;  ///< neighbours in memory may come as one segment
 };
 
 struct ScsiHost {

@@ -42,8 +42,10 @@ using Bytes = std::vector<uint8_t>;
 std::string hex(std::span<const uint8_t> bytes);
 Bytes parse_hex(std::string_view text);
 
-/// Carries a command out. The answer has lines without the last one's end; an empty one is "0".
+/// Carries a command out. The answer has lines without the last one's end; an empty one is "0", and
+/// NO_ANSWER is none at all.
 using Function = std::string (*)(Line& line);
+inline const std::string NO_ANSWER(1, '\0');
 struct Command {
   const char* name;
   Function run;
@@ -51,6 +53,7 @@ struct Command {
 
 /// Those of a part of the kernel, in a file each.
 std::span<const Command> machine_commands();
+std::span<const Command> scsi_commands();
 
 /// The simulated hardware, in the order of the options -d.
 extern std::vector<std::unique_ptr<kern::Model>> models;

@@ -67,7 +67,7 @@ std::string FindModule(const std::string& path) {
 std::string Answer(const std::string& text) {
   Line line(text);
   const std::string name = line.word();
-  for (const std::span<const Command> commands : {machine_commands()}) {
+  for (const std::span<const Command> commands : {machine_commands(), scsi_commands()}) {
     for (const Command& command : commands) {
       if (name != command.name) continue;
       try {
@@ -111,7 +111,10 @@ int Main(int argc, char** argv) {
   const int result = kern::load_module(module, parameters);
   std::cout << "load " << result << std::endl;
   if (result == 0) {
-    for (std::string line; std::getline(std::cin, line);) std::cout << Answer(line) << std::endl;
+    for (std::string line; std::getline(std::cin, line);) {
+      const std::string answer = Answer(line);
+      if (answer != NO_ANSWER) std::cout << answer << std::endl;
+    }
   }
   kern::unload_modules();
   ReportRest();
