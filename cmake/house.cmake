@@ -128,8 +128,8 @@ endfunction()
 #            [DISPLAY WIDTHxHEIGHT] [TIMEOUT seconds])
 #
 # One GoogleTest program, run by CTest as one test. SPACE gives it a /dev/shm and an IPC space of
-# its own; SERVER also a running audio server; HARDWARE a MIDI sequencer, a sound card and OSS
-# devices; DISPLAY an X server. HOUSE_BUILD and HOUSE_SOURCE in its environment are the paths of the
+# its own; SERVER also a running audio server; HARDWARE a MIDI sequencer, a sound card, OSS
+# devices and a FireWire bus; DISPLAY an X server. HOUSE_BUILD and HOUSE_SOURCE in its environment are the paths of the
 # build folder, where programs are found, and of the sources.
 function(house_test name)
   cmake_parse_arguments(arg "SPACE;SERVER;HARDWARE" "DISPLAY;TIMEOUT" "SOURCES;LIBS" ${ARGN})
