@@ -128,9 +128,9 @@ endfunction()
 #            [DISPLAY WIDTHxHEIGHT] [TIMEOUT seconds])
 #
 # One GoogleTest program, run by CTest as one test. SPACE gives it a /dev/shm and an IPC space of
-# its own; SERVER also a running audio server; HARDWARE a MIDI sequencer, a sound card, OSS
-# devices and a FireWire bus; DISPLAY an X server. HOUSE_BUILD and HOUSE_SOURCE in its environment are the paths of the
-# build folder, where programs are found, and of the sources.
+# its own; SERVER also a running audio server; HARDWARE a MIDI sequencer, a sound card, OSS devices
+# and a FireWire bus; DISPLAY an X server. HOUSE_BUILD and HOUSE_SOURCE in its environment are the
+# paths of the build folder, where programs are found, and of the sources.
 function(house_test name)
   cmake_parse_arguments(arg "SPACE;SERVER;HARDWARE" "DISPLAY;TIMEOUT" "SOURCES;LIBS" ${ARGN})
   add_executable(${name} EXCLUDE_FROM_ALL ${arg_SOURCES})

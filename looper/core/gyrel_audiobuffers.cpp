@@ -15,8 +15,7 @@ bool InputSettings::IsSelectedStereo() const {
 
 void InputSettings::UpdateVolumes(float inputvol) {
   for (Input& input : inputs_) {
-    if (input.dvol > 1 && input.vol < 0.01f) input.vol = 0.01f;
-    input.vol = LimitVolume(input.vol * input.dvol);
+    input.vol = SlideVolume(input.vol, input.dvol);
     input.heard.Next(inputvol * input.vol);
     input.recorded.Next(input.selected ? input.heard.to : 0);
   }

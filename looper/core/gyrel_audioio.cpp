@@ -45,6 +45,13 @@ int AudioIO::open() {
         return 0;
       },
       this);
+  jack_set_buffer_size_callback(
+      client_,
+      [](jack_nframes_t nframes, void* self) {
+        static_cast<AudioIO*>(self)->ChangePeriod(nframes);
+        return 0;
+      },
+      this);
   app_.fragmentsize = jack_get_buffer_size(client_);
   std::printf("AUDIO: Audio buffer size is: %u\n", app_.fragmentsize);
   jack_on_shutdown(
@@ -93,6 +100,7 @@ int AudioIO::activate() {
     std::puts("AUDIO: ERROR: Cannot activate client!");
     return 1;
   }
+  ChangePeriod(jack_get_buffer_size(client_));  // nobody told us before
   WarnWithoutPorts(client_, JackPortIsOutput, "capture");
   WarnWithoutPorts(client_, JackPortIsInput, "playback");
   return 0;
@@ -116,6 +124,13 @@ void AudioIO::RelocateTransport(nframes_t pos) {
   });
 }
 
+void AudioIO::ChangePeriod(nframes_t nframes) {
+  if (nframes == app_.fragmentsize) return;
+  std::puts("AUDIO: We've got a problem, honey!--");
+  std::printf("Audio buffer size has changed: %u->%u\n", app_.fragmentsize, nframes);
+  Lose();
+}
+
 void AudioIO::Lose() {
   lost_ = true;
   stop_ = true;
@@ -128,11 +143,7 @@ void AudioIO::Stop() {
 }
 
 void AudioIO::process(nframes_t nframes) {
-  if (nframes != app_.fragmentsize && !lost_) {
-    std::puts("AUDIO: We've got a problem, honey!--");
-    std::printf("Audio buffer size has changed: %u->%u\n", app_.fragmentsize, nframes);
-    Lose();
-  }
+  if (nframes != app_.fragmentsize) stop_ = true;  // our buffers have another size
   const StereoBuffer out = GetBuffers(oport_.left, oport_.right, nframes);
   for (sample_t* const side : {out.left, out.right}) {
     if (stop_ && side) std::fill_n(side, nframes, 0.0f);

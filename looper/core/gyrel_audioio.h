@@ -45,6 +45,9 @@ class AudioIO {
 
   bool AddPort(Port& port, const char* name, bool stereo, JackPortFlags direction);
 
+  // In the server's thread for notices.
+
+  void ChangePeriod(nframes_t nframes);
   void Lose();
 
   // In the audio thread.

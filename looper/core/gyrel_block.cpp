@@ -120,23 +120,23 @@ bool BlockChain::PutValue(nframes_t chunk, sample_t peak, sample_t avg, bool wai
 }
 
 void BlockChain::Smooth(bool keepstart) {
-  const nframes_t len = len_;
-  if (len < 2 * kFadeFrames) return;
+  const nframes_t len = len_, fade = std::min(kFadeFrames, len / 2);
+  if (fade == 0) return;
   AudioBlockIterator begin(*this, 0), end(*this, 0);
-  end.Jump(len - kFadeFrames);
+  end.Jump(len - fade);
   sample_t to[2][kFadeFrames], seam[2][kFadeFrames];
-  begin.CopyFragment(to[0], to[1], kFadeFrames);
-  end.CopyFragment(seam[0], seam[1], kFadeFrames);
+  begin.CopyFragment(to[0], to[1], fade);
+  end.CopyFragment(seam[0], seam[1], fade);
   for (int side = 0; side <= stereo_; ++side) {
-    for (nframes_t i = 0; i < kFadeFrames; ++i) {
-      const float mix = static_cast<float>(i) / kFadeFrames;
+    for (nframes_t i = 0; i < fade; ++i) {
+      const float mix = static_cast<float>(i) / static_cast<float>(fade);
       seam[side][i] = mix * to[side][keepstart ? 0 : i] + (1 - mix) * seam[side][i];
     }
   }
-  end.PutFragment(seam[0], seam[1], kFadeFrames);
+  end.PutFragment(seam[0], seam[1], fade);
   if (keepstart) return;
-  cut_ += kFadeFrames;
-  len_ = len - kFadeFrames;
+  cut_ += fade;
+  len_ = len - fade;
 }
 
 void BlockChain::GetPeaksAvgs(std::vector<float>& peaks, std::vector<float>& avgs) const {

@@ -48,8 +48,8 @@ class BlockChain {
 
   /// Removes the click where the end meets the beginning: the last frames fade into the first ones,
   /// which are then cut off. With `keepstart`, for a loop that follows a pulse, nothing is cut off
-  /// and they fade to where the first one begins. A chain of fewer than twice kFadeFrames stays as
-  /// it is. Neither allocates nor waits. Before others read samples.
+  /// and they fade to where the first one begins. At most half of the chain takes part. Neither
+  /// allocates nor waits. Before others read samples.
   void Smooth(bool keepstart = false);
 
   nframes_t GetTotalLen() const { return len_.load(std::memory_order_acquire); }

@@ -111,7 +111,7 @@ struct LoopManager::Commands {
       how.od_feedback = nullptr;
     }
     LoopSlot& slot = map.slots[ev.index];
-    if (slot.next && slot.next->IsRunning()) mgr.ComeRound(slot);
+    mgr.SettleNext(slot);
     const LoopStatus status = slot.status;
     if (ev.engage == 0) {
       if (status != T_LS_Off) mgr.Deactivate(ev.index);

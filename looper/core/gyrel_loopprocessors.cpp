@@ -14,6 +14,15 @@ namespace {
 /// How far behind its last downbeat a recording ends: the fade at the seam needs some more sound.
 constexpr nframes_t kBehindDownbeat = 1024;
 
+/// Moves the next frames up or down, so that they fit a neighbour that was overwritten.
+void Shift(AudioBlockIterator& place, const Volume& left, const Volume& right) {
+  sample_t sound[2][kFadeFrames] = {};
+  place.CopyFragment(sound[0], sound[1], kFadeFrames);
+  left.ForFrames(kFadeFrames, [&](nframes_t i, float change) { sound[0][i] += change; });
+  right.ForFrames(kFadeFrames, [&](nframes_t i, float change) { sound[1][i] += change; });
+  place.PutFragment(sound[0], sound[1], kFadeFrames);
+}
+
 }  // namespace
 
 // The last second is there so that nothing is overwritten while another thread copies it.
@@ -215,7 +224,7 @@ void PlayProcessor::process(bool pre, nframes_t len, AudioBuffers& ab) {
     Write(fade, true);
     Continue(0, 0);
   }
-  loop_.UpdateVolume();
+  loop_.vol = SlideVolume(loop_.vol, loop_.dvol);
   const float vol = std::clamp(loop_.vol * playvol_, 0.0f, app_.cfg->maxplayvol);
   Play(len, ab.out, {vol_, vol});
   vol_ = vol;
@@ -234,27 +243,50 @@ void OverdubProcessor::End() {
   app_.queue->Post([this] { ending_ = true; });
 }
 
+bool OverdubProcessor::CallOff() { return !has_begun_.exchange(true); }
+
+void OverdubProcessor::Continue(nframes_t pos, int32_t beat) {
+  if (!running_ && has_begun_.exchange(true)) ending_ = true;  // called off: it only plays
+  PlayProcessor::Continue(pos, beat);
+}
+
+// Each round jumps from the same frame to the first one. A fade there would be written over the
+// last round's fade, and after many rounds only a hard edge would be left of it. So what is written
+// has hard edges at a jump, and what lies behind them is moved to meet them.
 void OverdubProcessor::Write(nframes_t len, bool leaving) {
-  const Volume volume{input_, leaving || ending_ ? 0.0f : 1.0f};
+  const bool has_jumped = std::exchange(has_jumped_, leaving);
+  const Volume volume{input_, ending_ ? 0.0f : 1.0f};
   input_ = volume.to;
   if (volume.from == 0 && volume.to == 0) {
     if (ending_) AnnounceEnd(true);
     return;
   }
-  const float feedback = lastfeedback_;
-  if (!leaving) lastfeedback_ = GetFeedback();
+  const float feedback = std::exchange(lastfeedback_, GetFeedback());
   const float step = (lastfeedback_ - feedback) / static_cast<float>(len);
   const AudioBlockIterator::Fragment input = app_.amrec->GetPeriod();
   const AudioBlockIterator::Fragment loop = i_.GetFragment(len);
-  const auto mix = [&](const sample_t* in, const sample_t* old, sample_t* out) {
+  float first[2] = {}, last[2] = {};  // how much these frames change
+  const auto mix = [&](const sample_t* in, const sample_t* old, int side) {
+    sample_t* const out = mbuf_[side].data();
     volume.ForFrames(len, [=](nframes_t l, float vol) {
       const float kept = 1 - vol * (1 - feedback - static_cast<float>(l) * step);
       out[l] = vol * in[l] + kept * old[l];
     });
+    first[side] = out[0] - old[0];
+    last[side] = out[len - 1] - old[len - 1];
   };
-  mix(input.left, loop.left, mbuf_[0].data());
-  if (loop_.blocks->IsStereo()) mix(input.right, loop.right, mbuf_[1].data());
+  mix(input.left, loop.left, 0);
+  if (loop_.blocks->IsStereo()) mix(input.right, loop.right, 1);
   i_.PutFragment(mbuf_[0].data(), mbuf_[1].data(), len);
+  if (has_jumped) {
+    AudioBlockIterator end(*loop_.blocks, 0);
+    end.Jump(std::max(loop_.blocks->GetTotalLen(), kFadeFrames) - kFadeFrames);
+    Shift(end, {0, first[0]}, {0, first[1]});
+  }
+  if (leaving) {
+    i_.NextFragment(len);
+    Shift(i_, {last[0], 0}, {last[1], 0});
+  }
 }
 
 void PassthroughProcessor::process(bool, nframes_t len, AudioBuffers& ab) {

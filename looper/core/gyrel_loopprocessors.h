@@ -137,11 +137,15 @@ class PlayProcessor : public LoopProcessor {
 
   void process(bool pre, nframes_t len, AudioBuffers& ab) override;
 
+  /// Calls off what was to follow a recording, once. False when it has begun already. Else it never
+  /// changes the loop, and may be taken out at any time. Any thread.
+  virtual bool CallOff() { return !running_; }
+
  protected:
   void Continue(nframes_t pos, int32_t beat) override;
   /// Triggered in the second half of a cycle: begins with the next one.
   virtual bool WaitsForDownbeat() const { return true; }
-  /// The frames at the position were played. With `leaving` a jump follows.
+  /// The frames at the position were played. With `leaving`, a jump to the first one follows.
   virtual void Write(nframes_t /*len*/, bool /*leaving*/) {}
 
   Loop& loop_;
@@ -165,8 +169,10 @@ class OverdubProcessor : public PlayProcessor {
   OverdubProcessor(Gyrel& app, Loop& loop, float playvol, const UserVariable* feedback);
 
   void End() override;
+  bool CallOff() override;
 
  protected:
+  void Continue(nframes_t pos, int32_t beat) override;
   bool WaitsForDownbeat() const override { return false; }
   void Write(nframes_t len, bool leaving) override;
 
@@ -176,7 +182,8 @@ class OverdubProcessor : public PlayProcessor {
   const UserVariable* const feedback_;
   float lastfeedback_;
   float input_ = 0;  ///< the input's volume at the end of the last period: 0 or 1
-  bool ending_ = false;
+  bool ending_ = false, has_jumped_ = false;
+  std::atomic<bool> has_begun_ = false;  ///< or was called off: what comes first holds
   std::vector<sample_t> mbuf_[2];
 };
 

@@ -31,12 +31,11 @@ LoopReader::LoopReader(Gyrel& app, const std::string& filename) : app_(app) {
     std::printf("DISK: ERROR: Couldn't open loop '%s'!\n", filename.c_str());
     return;
   }
-  format_ = static_cast<codec>(found->extension);
   const char* const type = kCodecNames[found->extension];
   const std::string path = found->filename + "." + type;
   std::printf("DISK: Open loop '%s'\nDISK: Looptype: %s\n", path.c_str(), type);
   file_.emplace(path);
-  dec_ = NewFileDecoder(format_, file_->descriptor(), app.srate);
+  dec_ = NewFileDecoder(static_cast<codec>(found->extension), file_->descriptor(), app.srate);
   if (!dec_) return;
   ReadData(base, found->filename);
   blocks_ = std::make_unique<BlockChain>(*app.pre_audioblock, dec_->IsStereo(),
@@ -101,7 +100,7 @@ std::unique_ptr<Loop> LoopReader::GetLoop(float vol) {
     std::printf("blen: %d\n", static_cast<int>(blocks_->GetTotalLen()));
   else
     blocks_->Smooth();
-  auto loop = std::make_unique<Loop>(app_, std::move(blocks_), format_, vol);
+  auto loop = std::make_unique<Loop>(app_, std::move(blocks_), vol);
   loop->name = name_;
   loop->nbeats = data_.nbeats;
   if (hash_) {

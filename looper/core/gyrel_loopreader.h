@@ -33,7 +33,6 @@ class LoopReader {
   std::optional<InputFile> file_;
   std::unique_ptr<iFileDecoder> dec_;
   std::unique_ptr<BlockChain> blocks_;
-  codec format_ = codec::UNKNOWN;
 
   LoopData data_{.is_smooth = false};
   std::optional<Digest> hash_;

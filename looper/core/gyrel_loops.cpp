@@ -17,19 +17,10 @@ std::atomic<uint64_t> last_serial = 0;
 
 }  // namespace
 
-Loop::Loop(Gyrel& app, std::unique_ptr<BlockChain> its_blocks, codec its_format, float its_vol)
-    : serial(++last_serial),
-      blocks(std::move(its_blocks)),
-      format(its_format),
-      vol(its_vol),
-      app_(app) {}
+Loop::Loop(Gyrel& app, std::unique_ptr<BlockChain> its_blocks, float its_vol)
+    : serial(++last_serial), blocks(std::move(its_blocks)), vol(its_vol), app_(app) {}
 
 Loop::~Loop() { app_.bmg->RefDeleted(*blocks); }
-
-void Loop::UpdateVolume() {
-  if (dvol > 1 && vol < 0.01f) vol = 0.01f;
-  vol = LimitVolume(vol * dvol);
-}
 
 int TriggerMap::ScanForHash(const std::array<uint8_t, 16>& hash) const {
   const auto slot = std::ranges::find_if(slots, [&](const LoopSlot& s) {
@@ -133,6 +124,13 @@ void LoopManager::Play(LoopSlot& slot, const Activation& how) {
   }
 }
 
+void LoopManager::SettleNext(LoopSlot& slot) {
+  if (!slot.next) return;
+  if (!slot.next->CallOff()) return ComeRound(slot);
+  slot.recorder->SetNext(nullptr);
+  app_.rp->DelChild(std::exchange(slot.next, nullptr));
+}
+
 void LoopManager::ComeRound(LoopSlot& slot) {
   slot.processor = std::exchange(slot.next, nullptr);
   slot.status = slot.waitactivate->overdub ? T_LS_Overdubbing : T_LS_Playing;
@@ -142,12 +140,8 @@ void LoopManager::ComeRound(LoopSlot& slot) {
 
 void LoopManager::Deactivate(int index) {
   LoopSlot& slot = map_.slots[index];
-  if (slot.next && slot.next->IsRunning()) ComeRound(slot);
+  SettleNext(slot);
   slot.waitactivate.reset();
-  if (slot.next) {
-    slot.recorder->SetNext(nullptr);
-    app_.rp->DelChild(std::exchange(slot.next, nullptr));
-  }
   if (slot.status == T_LS_Playing) {
     app_.rp->DelChild(std::exchange(slot.processor, nullptr));
     slot.status = T_LS_Off;
@@ -168,8 +162,7 @@ void LoopManager::EndRecordings() {
 
 void LoopManager::KeepRecording(int index) {
   RecordProcessor& recorder = *map_.slots[index].recorder;
-  auto loop = std::make_unique<Loop>(app_, recorder.TakeChain(), app_.cfg->loopoutformat,
-                                     GetNewLoopVolume());
+  auto loop = std::make_unique<Loop>(app_, recorder.TakeChain(), GetNewLoopVolume());
   loop->pulse = recorder.GetPulse();
   SetMap(index, std::move(loop));
   numloops += 1;

@@ -37,7 +37,7 @@ struct Saveable {
 
 class Loop : public Disposable, public Saveable {
  public:
-  Loop(Gyrel& app, std::unique_ptr<BlockChain> blocks, codec format, float vol);
+  Loop(Gyrel& app, std::unique_ptr<BlockChain> blocks, float vol);
   /// Waits until the block manager has let go of the chain.
   ~Loop() override;
 
@@ -47,7 +47,6 @@ class Loop : public Disposable, public Saveable {
 
   // Guarded by LoopManager's lock.
   std::string name;  ///< empty until the user gives one
-  codec format;      ///< of its file
   Pulse* pulse = nullptr;
   std::bitset<10> selections;  ///< the sets that it is in
 
@@ -55,9 +54,6 @@ class Loop : public Disposable, public Saveable {
   Relaxed<float> vol;
   Relaxed<float> dvol = 1;  ///< the volume's factor in each period
   Relaxed<int32_t> nbeats = 0;
-
-  /// The audio thread's, once a period of whoever plays the loop.
-  void UpdateVolume();
 
   /// An overdub is about to begin: the loop is no longer saved. With LoopManager's lock held.
   void Change() {
@@ -191,6 +187,9 @@ class LoopManager : public EventListener, public EventProducer {
   /// The slot's recorder or overdub has ended.
   void EndRecord(int index, bool keeprecord);
   void EndOverdub(int index);
+  /// Before something else is asked of the slot: what was to follow its recording either plays
+  /// already, or never will.
+  void SettleNext(LoopSlot& slot);
   /// The new loop plays already, whatever its recorder still does.
   void ComeRound(LoopSlot& slot);
   /// Takes out all that work on it.

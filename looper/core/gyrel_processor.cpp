@@ -11,8 +11,7 @@
 namespace {
 
 void Slide(Relaxed<float>& vol, float dvol) {
-  if (dvol > 1 && vol < 0.01f) vol = 0.01f;
-  if (dvol < 1 || vol < 5) vol = vol * dvol;
+  if (dvol < 1 || vol < 5) vol = SlideVolume(vol, dvol);
 }
 
 void Adjust(float& dvol, float adjust) {

@@ -145,8 +145,6 @@ constexpr EventTypeRow kEventTypes[] = {
      10,
      {P<&MouseMotionInputEvent::x>("x"), P<&MouseMotionInputEvent::y>("y")}},
     {T_EV_EndRecord, "__internal__", Make<EndRecordEvent>, kFast, 10, {}},
-    {T_EV_LoopList, "__internal__", Make<LoopListEvent>, kFast, 10, {}},
-    {T_EV_SceneMarker, "__internal__", Make<SceneMarkerEvent>, kFast, 10, {}},
     {T_EV_PulseSync, "__internal__", Make<PulseSyncEvent>, kFast, 10, {}},
     {T_EV_TriggerSet, "__internal__", Make<TriggerSetEvent>, kFast, 10, {}},
     {T_EV_SetVariable,

@@ -1,4 +1,4 @@
-// Every message inside the looper: 76 types of events with their fields.
+// Every message inside the looper: 74 types of events with their fields.
 //
 //   auto tap = NewEvent<TapPulseEvent>();
 //   if (!tap) return;  // none free, and nobody waits for one here
@@ -8,7 +8,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <string>
 #include <string_view>
 
 #include "looper/events/gyrel_datatypes.h"
@@ -34,8 +33,6 @@ enum EventType : int32_t {
   T_EV_Input_MouseButton,
   T_EV_Input_MouseMotion,
   T_EV_EndRecord,
-  T_EV_LoopList,
-  T_EV_SceneMarker,
   T_EV_PulseSync,
   T_EV_TriggerSet,
   T_EV_SetVariable,  ///< the first command
@@ -251,17 +248,6 @@ struct MouseMotionInputEvent : EventOf<MouseMotionInputEvent, T_EV_Input_MouseMo
 struct EndRecordEvent : EventOf<EndRecordEvent, T_EV_EndRecord> {
   uint64_t recorder = 0;    ///< its serial()
   bool keeprecord = false;  ///< something was recorded
-};
-
-struct LoopListEvent : EventOf<LoopListEvent, T_EV_LoopList> {
-  uint64_t loop = 0;       ///< to save: its serial
-  std::string l_filename;  ///< to load: the path without extension
-  int32_t l_idx = 0;
-  float l_vol = 1;
-};
-
-struct SceneMarkerEvent : EventOf<SceneMarkerEvent, T_EV_SceneMarker> {
-  std::string s_filename;  ///< the scene to overwrite, without ".xml"; empty for a new one
 };
 
 struct PulseSyncEvent : EventOf<PulseSyncEvent, T_EV_PulseSync> {

@@ -51,6 +51,16 @@ TEST_F(AudioIOTest, HasAPortForEachSideOfEachInput) {
                                                    "Gyrelle:out_1L", "Gyrelle:out_1R"));
 }
 
+TEST_F(AudioIOTest, NoticesAPeriodThatChangedBeforeTheStart) {
+  audio.close();
+  AudioIO late(rig.app);
+  ASSERT_EQ(late.open(), 0);
+  jack_set_buffer_size(other, kPeriod / 2);
+  EXPECT_EQ(late.activate(), 0);
+  EXPECT_TRUE(late.IsLost());
+  jack_set_buffer_size(other, kPeriod);
+}
+
 TEST_F(AudioIOTest, PulseSetsTheTempoOfTheTransport) {
   RootProcessor& root = *rig.app.rp;
   jack_transport_start(other);

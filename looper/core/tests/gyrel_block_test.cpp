@@ -138,20 +138,19 @@ TEST_F(BlockTest, OverdubsChangeSoundAndPicture) {
 }
 
 TEST_F(BlockTest, SmoothFadesTheEndIntoTheBeginning) {
-  for (const nframes_t len : {127u, 128u, 20010u, 45000u}) {
+  for (const nframes_t len : {1u, 127u, 128u, 20010u, 45000u}) {
+    const nframes_t fade = std::min(len / 2, 64u);
     Samples sound = Noise(len);
     BlockChain chain(pool_, true, 100);
     chain.AppendWithWait(sound.data(), sound.data(), len);
     chain.Smooth();
-    if (len >= 128) {
-      for (nframes_t i = 0; i < 64; ++i) {
-        const float mix = i / 64.0f;
-        sample_t& end = sound[len - 64 + i];
-        end = mix * sound[i] + (1 - mix) * end;
-      }
-      ExpectPicture(chain, 100, sound, sound);
-      sound.erase(sound.begin(), sound.begin() + 64);
+    for (nframes_t i = 0; i < fade; ++i) {
+      const float mix = i / static_cast<float>(fade);
+      sample_t& end = sound[len - fade + i];
+      end = mix * sound[i] + (1 - mix) * end;
     }
+    ExpectPicture(chain, 100, sound, sound);
+    sound.erase(sound.begin(), sound.begin() + fade);
     EXPECT_EQ(chain.GetTotalLen(), sound.size());
     EXPECT_EQ(Read(chain, 100), sound);
     EXPECT_EQ(Read(chain, 100, true), sound);

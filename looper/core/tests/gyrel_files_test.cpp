@@ -76,7 +76,7 @@ class Session {
   Loop* AddLoop(int slot, const Sound& sound, nframes_t pulselen = 0) {
     auto blocks = std::make_unique<BlockChain>(*rig.app.pre_audioblock, !sound.right.empty(), 500);
     blocks->AppendWithWait(sound.left.data(), sound.right.data(), sound.left.size());
-    auto loop = std::make_unique<Loop>(rig.app, std::move(blocks), codec::VORBIS, 1);
+    auto loop = std::make_unique<Loop>(rig.app, std::move(blocks), 1);
     Loop* const borrowed = loop.get();
     EXPECT_EQ(manager->PlaceLoop(std::move(loop), pulselen, slot, {slot, slot}), slot);
     rig.Run();

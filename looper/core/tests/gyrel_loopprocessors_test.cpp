@@ -55,7 +55,7 @@ class Session {
   /// Ends the recording, and has the loop played as soon as it comes round.
   template <typename Player = PlayProcessor, typename... Args>
   Player* PlayRecorded(RecordProcessor* recorder, Args&&... args) {
-    loop = std::make_unique<Loop>(app, recorder->TakeChain(), codec::WAV, 1.0f);
+    loop = std::make_unique<Loop>(app, recorder->TakeChain(), 1.0f);
     loop->pulse = recorder->GetPulse();
     auto* const player = Add<Player>(*loop, std::forward<Args>(args)...);
     recorder->SetNext(player);
@@ -83,8 +83,10 @@ class Session {
 
   /// No neighbours are further apart than melodies and fades make them.
   void ExpectNoClick() const {
-    for (size_t t = 1; t < rig.left.size(); ++t) {
-      ASSERT_LT(std::abs(rig.left[t] - rig.left[t - 1]), 0.04f + 0.6f / fade) << t;
+    for (const std::vector<float>* const side : {&rig.left, &rig.right}) {
+      for (size_t t = 1; t < side->size(); ++t) {
+        ASSERT_LT(std::abs((*side)[t] - (*side)[t - 1]), 0.04f + 0.6f / fade) << t;
+      }
     }
   }
 
@@ -231,6 +233,24 @@ TEST_P(LoopProcessorsTest, OverdubStaysInStep) {
     ASSERT_NEAR(rig.left[t], fades ? rig.left[t] : sound[pos], 2e-3) << t;
     if (t < to) sound[pos] = Melody(t) + 0.5f * sound[pos];
   }
+  session.ExpectNoClick();
+}
+
+/// Each round ends at the same frame, and later a slower tempo lets the loop play what lies behind.
+TEST_P(LoopProcessorsTest, ManyLayersLeaveNoEdgeWhereTheyEnd) {
+  Session session(GetParam(), {true, false});
+  LooperRig& rig = session.rig;
+  Pulse* const pulse = session.AddPulse(5000);
+  auto* const recorder = session.Add<RecordProcessor>(pulse);
+  rig.RunUntil([&] { return recorder->GetNBeats() == 1; });
+  auto* const overdub = session.PlayRecorded<OverdubProcessor>(recorder, 1, nullptr);
+  session.Finish(recorder);
+  rig.Run(150 * 5000 / session.n);
+  overdub->End();
+  pulse->Tap(true);
+  rig.Run(8000 / session.n + 1);
+  pulse->Tap(true);
+  rig.Run(5 * 8000 / session.n);
   session.ExpectNoClick();
 }
 

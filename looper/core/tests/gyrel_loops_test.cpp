@@ -70,7 +70,7 @@ class LoopManagerTest : public testing::Test, EventListener {
     auto chain = std::make_unique<BlockChain>(*app.pre_audioblock, false, 0);
     const std::vector<float> sound(1000, 0.1f);
     chain->AppendWithWait(sound.data(), nullptr, sound.size());
-    return std::make_unique<Loop>(app, std::move(chain), codec::WAV, 1.0f);
+    return std::make_unique<Loop>(app, std::move(chain), 1.0f);
   }
 
   const Loop* GetLoop(int index) { return mgr.LockLoops()->slots[index].loop.get(); }
@@ -204,6 +204,22 @@ TEST_F(LoopManagerTest, KeyIsPressedAgainWhileTheLoopComesRound) {
   rig.left.clear();
   Run();
   EXPECT_THAT(rig.left, testing::Each(0));
+}
+
+/// The audio thread begins an overdub while a command replaces it.
+TEST_F(LoopManagerTest, OverdubThatIsCalledOffLeavesNoEdge) {
+  Trigger(0);
+  Run(20);
+  Trigger(0, -1, true);
+  {
+    const AudioQueue::Together late(*app.queue);
+    Trigger(0);
+    rig.Run();
+  }
+  Run(50);
+  EXPECT_EQ(GetStatus(0), T_LS_Playing);
+  for (size_t i = 1; i < rig.left.size(); ++i)
+    ASSERT_LT(std::abs(rig.left[i] - rig.left[i - 1]), 0.01f) << i;
 }
 
 TEST_F(LoopManagerTest, MovedLoopPlaysOnWithoutABreak) {

@@ -44,7 +44,7 @@ int main() {
     auto chain = std::make_unique<BlockChain>(*rig.app.pre_audioblock, false, 0);
     chain->AppendWithWait(sound.data(), nullptr, kLoopFrames);
     memory.push_back(FindBlocks(*chain));
-    loops.push_back(std::make_unique<Loop>(rig.app, std::move(chain), codec::WAV, 1.0f));
+    loops.push_back(std::make_unique<Loop>(rig.app, std::move(chain), 1.0f));
     rig.app.rp->AddChild(std::make_unique<PlayProcessor>(rig.app, *loops.back(), 0.5f),
                          ProcessorKind::kLoop);
   }

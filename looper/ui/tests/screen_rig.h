@@ -42,7 +42,7 @@ class ScreenRig {
     auto blocks = std::make_unique<BlockChain>(*app.pre_audioblock, false, 500);
     const std::vector<float> sound(20000, 0.5f);
     blocks->AppendWithWait(sound.data(), nullptr, sound.size());
-    auto loop = std::make_unique<Loop>(app, std::move(blocks), codec::WAV, 1.0f);
+    auto loop = std::make_unique<Loop>(app, std::move(blocks), 1.0f);
     const uint64_t serial = loop->serial;
     loopmgr->PlaceLoop(std::move(loop), 0, slot, {slot, slot});
     rig.Run();
