@@ -177,4 +177,9 @@ int __poll_chk(pollfd* entries, nfds_t count, int timeout, size_t) {
   return poll(entries, count, timeout);
 }
 
+// The ALSA library looks for cards in /dev/snd, not among its plug-ins.
+int snd_card_get_index(const char* name) {
+  return std::strcmp(name, "0") == 0 || std::strcmp(name, "StandIn") == 0 ? 0 : -ENODEV;
+}
+
 }  // extern "C"
