@@ -21,6 +21,7 @@ struct Mapping {
   bool permanent;  ///< until the memory is freed
 };
 
+constexpr size_t LARGEST_COHERENT = 4 << 20;
 constexpr uint64_t ISA_BEGIN = 0x100000, ISA_END = 0x1000000;
 
 std::map<uint32_t, Mapping> mappings;
@@ -138,7 +139,9 @@ uint64_t top_of_memory() { return uint64_t{512} << 20; }
 
 void* allocate_coherent(Device* device, size_t size, uint32_t* bus_address, Wait wait,
                         Place place) {
-  void* const memory = Allocate(size, PAGE_SIZE, "coherent memory", wait, place);
+  void* const memory = size <= LARGEST_COHERENT
+                           ? Allocate(size, PAGE_SIZE, "coherent memory", wait, place)
+                           : nullptr;
   if (!memory) return nullptr;
   std::memset(memory, 0, size);
   *bus_address = Map(device, memory, size, Direction::BOTH, false);
