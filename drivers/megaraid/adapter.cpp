@@ -332,7 +332,6 @@ int megaraid_probe_one(kern::PciDevice* device, const kern::PciId* id) {
     if (is_memory) kern::unmap_device_memory(base);
   });
 
-  extern kern::HostTemplate megaraid_template;
   kern::ScsiHost* const host = kern::allocate_scsi_host(&megaraid_template, sizeof(mega_adapter));
   if (!host) return -ENODEV;
   kern::Undo drop([&] { kern::drop_scsi_host(host); });

@@ -224,6 +224,7 @@ extern mega_adapter* hba_soft_state[MAX_CONTROLLERS];
 extern mega_controller_info mcontroller[MAX_CONTROLLERS];
 extern int hba_count;
 extern kern::ProcEntry* mega_proc_dir_entry;
+extern kern::HostTemplate megaraid_template;
 extern unsigned max_cmd_per_lun;
 extern uint16_t max_sectors_per_io, max_mbox_busy_wait;
 
