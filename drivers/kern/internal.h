@@ -110,4 +110,17 @@ int start_block_io(const ScsiAddress& address, bool writes, uint32_t sector,
 /// number.
 int disk_geometry(const ScsiAddress& address, uint32_t sectors, int geometry[3]);
 
+// Network interfaces, by their names. All answer 0 or a negative error number.
+
+int change_interface(const std::string& name, bool up);
+/// A line for the address, the flags, the queue's length and each counter.
+int describe_interface(const std::string& name, std::string& text);
+int set_interface_address(const std::string& name, const std::vector<uint8_t>& address);
+int set_interface_multicast(const std::string& name,
+                            const std::vector<std::vector<uint8_t>>& addresses, uint32_t flags);
+/// A frame waits as long as the queue is stopped.
+int send_on_interface(const std::string& name, const std::vector<uint8_t>& frame);
+/// What came since the last call.
+int take_received(const std::string& name, std::vector<std::vector<uint8_t>>& frames);
+
 }  // namespace kern

@@ -53,6 +53,7 @@ struct Command {
 
 /// Those of a part of the kernel, in a file each.
 std::span<const Command> machine_commands();
+std::span<const Command> net_commands();
 std::span<const Command> scsi_commands();
 
 /// The simulated hardware, in the order of the options -d.

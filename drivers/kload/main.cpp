@@ -67,7 +67,8 @@ std::string FindModule(const std::string& path) {
 std::string Answer(const std::string& text) {
   Line line(text);
   const std::string name = line.word();
-  for (const std::span<const Command> commands : {machine_commands(), scsi_commands()}) {
+  for (const std::span<const Command> commands :
+       {machine_commands(), net_commands(), scsi_commands()}) {
     for (const Command& command : commands) {
       if (name != command.name) continue;
       try {
