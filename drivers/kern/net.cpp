@@ -293,6 +293,7 @@ int send_on_interface(const std::string& name, const std::vector<uint8_t>& bytes
   Interface* const interface = Find(name);
   if (!interface) return -ENODEV;
   if (!is_running(interface->device)) return -ENETDOWN;
+  if (bytes.size() > interface->device->mtu + ETHERNET_HEADER) return -EMSGSIZE;
   Frame* const frame = MakeFrame(static_cast<uint32_t>(bytes.size()), Place::current());
   std::copy(bytes.begin(), bytes.end(), append(frame, static_cast<uint32_t>(bytes.size())));
   interface->waiting.push_back(frame);
