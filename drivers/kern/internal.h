@@ -123,4 +123,21 @@ int send_on_interface(const std::string& name, const std::vector<uint8_t>& frame
 /// What came since the last call.
 int take_received(const std::string& name, std::vector<std::vector<uint8_t>>& frames);
 
+// Terminals on serial ports, by their line. All answer 0 or a negative error number.
+
+struct SerialSettings;
+
+struct SerialCharacter {
+  uint8_t character;
+  uint8_t flag;  ///< a CharacterFlag
+};
+
+int open_terminal(int line);
+/// Waits until what was written is sent.
+int close_terminal(int line);
+int set_terminal(int line, const SerialSettings& settings);
+int write_terminal(int line, const std::string& text);
+/// What came since the last call.
+int read_terminal(int line, std::vector<SerialCharacter>& characters);
+
 }  // namespace kern

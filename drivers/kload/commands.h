@@ -55,6 +55,7 @@ struct Command {
 std::span<const Command> machine_commands();
 std::span<const Command> net_commands();
 std::span<const Command> scsi_commands();
+std::span<const Command> serial_commands();
 
 /// The simulated hardware, in the order of the options -d.
 extern std::vector<std::unique_ptr<kern::Model>> models;

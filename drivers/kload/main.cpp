@@ -68,7 +68,7 @@ std::string Answer(const std::string& text) {
   Line line(text);
   const std::string name = line.word();
   for (const std::span<const Command> commands :
-       {machine_commands(), net_commands(), scsi_commands()}) {
+       {machine_commands(), net_commands(), scsi_commands(), serial_commands()}) {
     for (const Command& command : commands) {
       if (name != command.name) continue;
       try {
