@@ -96,21 +96,18 @@ function(house_program name)
   cmake_parse_arguments(arg "" "OUTPUT_NAME;FOLDER" "SOURCES;LIBS" ${ARGN})
   add_executable(${name} ${arg_SOURCES})
   target_link_libraries(${name} PRIVATE ${arg_LIBS})
-  if(NOT arg_FOLDER)
-    set(arg_FOLDER bin)
-  endif()
   if(NOT arg_OUTPUT_NAME)
-    set_target_properties(${name} PROPERTIES
-                          RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/${arg_FOLDER})
-    install(TARGETS ${name} DESTINATION ${arg_FOLDER})
-    return()
+    set(arg_OUTPUT_NAME ${name})
   endif()
-  # Ninja would have two rules of that name, so the program gets it behind CMake's back.
-  set(program ${CMAKE_BINARY_DIR}/${arg_FOLDER}/${arg_OUTPUT_NAME})
-  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR})
-  add_custom_command(TARGET ${name} POST_BUILD BYPRODUCTS ${program}
-                     COMMAND ${CMAKE_COMMAND} -E copy $<TARGET_FILE:${name}> ${program})
-  install(PROGRAMS ${program} DESTINATION ${arg_FOLDER})
+  if(arg_FOLDER)
+    # The folder is a part of the name, since Ninja has an `install` and a `test` of its own.
+    set_target_properties(${name} PROPERTIES OUTPUT_NAME ${arg_FOLDER}/${arg_OUTPUT_NAME}
+                          RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
+    install(PROGRAMS $<TARGET_FILE:${name}> DESTINATION ${arg_FOLDER})
+  else()
+    set_target_properties(${name} PROPERTIES OUTPUT_NAME ${arg_OUTPUT_NAME})
+    install(TARGETS ${name})
+  endif()
 endfunction()
 
 # house_object(NAME SOURCE)
