@@ -31,3 +31,5 @@ class Device {
 std::unique_ptr<Device> OpenSequencer(int flags);
 std::unique_ptr<Device> OpenDsp(int flags);
 std::unique_ptr<Device> OpenMixer(int flags);
+std::unique_ptr<Device> OpenFramebuffer(int flags);
+std::unique_ptr<Device> OpenConsole(int flags);

@@ -51,6 +51,8 @@ Opener FindOpener(const char* path) {
       std::strcmp(path, "/dev/sound/dsp") == 0)
     return OpenDsp;
   if (std::strcmp(path, "/dev/mixer") == 0) return OpenMixer;
+  if (std::strcmp(path, "/dev/fb0") == 0) return OpenFramebuffer;
+  if (std::strcmp(path, "/dev/tty0") == 0) return OpenConsole;
   return nullptr;
 }
 

@@ -42,6 +42,7 @@ class RunningProgram {
     for (size_t at = 0; (at = output.find(text, at)) != output.npos; ++at) ++count;
     return count;
   }
+  void Signal(int signal) { process_.Signal(signal); }
   /// Its exit status.
   int Wait() {
     ended_ = true;
