@@ -150,6 +150,8 @@ proc ReplaceFile {aFileName aNewNameVar aScript} {
     file rename -force -- $NewName $Target
   } ErrMsg]} {
     catch {file delete -- $NewName}
+    # Tcl calls an open file by a name of its own, such as "file6".
+    regsub {"file\d+"} $ErrMsg \"[string map {\\ \\\\ & \\&} $aFileName]\" ErrMsg
     error [string map [list $NewName $aFileName] $ErrMsg]
   }
 }

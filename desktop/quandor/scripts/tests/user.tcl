@@ -1,5 +1,5 @@
 # Sits at the wizard and does what the script on standard input says. Needs an X server.
-#   wish8.6 user.tcl < SCRIPT
+#   desktop-quandor-wish user.tcl < SCRIPT
 # The script runs beside the wizard's event loop, as a coroutine: it can wait for what it sees.
 
 # Waits until an expression with global variables is true.

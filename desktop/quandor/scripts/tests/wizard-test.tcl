@@ -16,6 +16,8 @@ proc Read {aFile} {
   return $Text
 }
 
+set Wish desktop-quandor-wish
+
 # Runs the wizard in an empty home folder with these files, and a person who does what aScript says.
 # Answers what it printed.
 proc Wizard {aFiles aScript} {
@@ -25,7 +27,7 @@ proc Wizard {aFiles aScript} {
   foreach {Name Text} $aFiles {
     Write ~/$Name $Text
   }
-  return [exec wish8.6 user.tcl << $aScript]
+  return [exec $::Wish user.tcl << $aScript]
 }
 
 proc Files {} {
@@ -206,6 +208,7 @@ test profiles-1 {a program's settings are kept apart from everybody's} -body {
 } -result {Y N 640x480}
 
 test pictures-1 {a folder that has a picture as XPM only gets the one that is needed} -body {
+  set Wish wish8.6                     ;# in the wizard's own, no picture is missing
   file rename data/img_wine.ppm wine.ppm
   Write img_wine.xpm {/* XPM */
     static char *wine[] = {"2 1 2 1", "  c None", ". c #FF8000", ". "};
