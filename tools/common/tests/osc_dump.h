@@ -1,7 +1,7 @@
 #pragma once
 
 #include "support/command.h"
-#include "tools/common/tests/running_program.h"
+#include "support/running_program.h"
 
 /// Somebody who listens for OSC messages and writes them down: `/path if 1 0.500000`.
 class OscDump {
@@ -19,6 +19,6 @@ class OscDump {
   std::string All() const { return dump_.Output(); }
 
  private:
-  const std::string port_ = FreePort();
-  const RunningProgram dump_{"stdbuf -oL oscdump " + port_};
+  const std::string port_ = house::FreePort();
+  const house::RunningProgram dump_{"stdbuf -oL oscdump " + port_};
 };

@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "support/command.h"
-#include "tools/common/tests/running_program.h"
+#include "support/running_program.h"
 #include "tools/common/tests/test_client.h"
 
 using testing::HasSubstr;
@@ -40,8 +40,8 @@ TEST(Diskfeed, EveryFrameIsHeard) {
   for (const Case& file : {Case{1, 48000, 10, ""}, Case{2, 44100, 30000, "-b 1100 -m 5000"},
                            Case{3, 96000, 9999, "-b 5000"}}) {
     TestClient ear("ear", file.channels, 0);
-    RunningProgram program("Diskfeed " + std::string(file.options) + " " +
-                           WriteFile(scratch, file.channels, file.rate, file.frames));
+    house::RunningProgram program("Diskfeed " + std::string(file.options) + " " +
+                                  WriteFile(scratch, file.channels, file.rate, file.frames));
     for (int i = 1; i <= file.channels; ++i) {
       const std::string number = std::to_string(i);
       ASSERT_TRUE(ear.Connect("Diskfeed-.*:out_" + number, "ear:in_" + number));
@@ -87,7 +87,7 @@ TEST(Diskfeed, Ends) {
   const std::string file = WriteFile(scratch, 1, 48000, 10000000);
   TestClient ear("ear", 1, 0);
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
-    RunningProgram program("Diskfeed " + file);
+    house::RunningProgram program("Diskfeed " + file);
     ASSERT_TRUE(ear.Connect("Diskfeed-.*:out_1", "ear:in_1"));
     EXPECT_EQ(program.End(signal), 0);
   }

@@ -6,7 +6,7 @@
 #include <map>
 
 #include "support/command.h"
-#include "tools/common/tests/running_program.h"
+#include "support/running_program.h"
 #include "tools/common/tests/test_client.h"
 
 using house::WaitFor;
@@ -56,7 +56,7 @@ class Lumetrace : public testing::Test {
   }
 
   house::ScratchFolder scratch_;
-  const std::string port_ = FreePort();
+  const std::string port_ = house::FreePort();
 };
 
 }  // namespace
@@ -65,7 +65,7 @@ TEST_F(Lumetrace, EveryWayToDraw) {
   std::atomic<bool> swings = false;
   TestClient client("client", 0, 1,
                     [&](size_t frame, size_t) { return swings && frame % 2 ? -0.5f : 0.5f; });
-  RunningProgram scope(CommandLine(""));
+  house::RunningProgram scope(CommandLine(""));
   ASSERT_TRUE(client.Connect("client:out_1", "Lumetrace-.*:in_1"));
   const std::string constant = R"(
 ............
@@ -148,12 +148,13 @@ l..l..l..l..
 TEST_F(Lumetrace, TheWindowShowsThePicture) {
   TestClient client("client", 0, 4, [](size_t, size_t port) { return 0.9f - 0.5f * port; });
   // On screens with 24 and with 16 bits a pixel. The second one gets a number that nobody has.
-  const RunningProgram screen("Xvfb :$$ -displayfd 1 -noreset -screen 0 64x64x16 2>/dev/null");
+  const house::RunningProgram screen(
+      "Xvfb :$$ -displayfd 1 -noreset -screen 0 64x64x16 2>/dev/null");
   ASSERT_TRUE(screen.Says("\n"));
   const std::string shallow = ":" + std::to_string(std::stoi(screen.Output()));
   for (const std::string& display : {std::string(getenv("DISPLAY")), shallow}) {
     const std::string environment = "env DISPLAY=" + display + " ";
-    RunningProgram scope(environment + CommandLine("-n 4 -m signals"));
+    house::RunningProgram scope(environment + CommandLine("-n 4 -m signals"));
     for (const std::string number : {"1", "2", "3", "4"}) {
       ASSERT_TRUE(client.Connect("client:out_" + number, "Lumetrace-.*:in_" + number));
     }

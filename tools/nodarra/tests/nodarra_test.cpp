@@ -4,7 +4,7 @@
 #include <functional>
 
 #include "support/command.h"
-#include "tools/common/tests/running_program.h"
+#include "support/running_program.h"
 #include "tools/nodarra/node_window.h"
 #include "tools/nodarra/picture.h"
 
@@ -365,7 +365,7 @@ TEST_F(Nodarra, TheWindowKeepsToItsDeck) {
                     swapped = "\n" + Rom(0, DISK, "8", "Disk") + Rom(1, DECK, "7", "DV Tape Deck");
   const std::string nodes = "selfid 807f0080 817f8490 827f88f6";
   BusFile file(nodes + "\ndeck 0" + deck);
-  RunningProgram program("env FIREWIRE_BUS=" + file.path() + " Nodarra -v2");
+  house::RunningProgram program("env FIREWIRE_BUS=" + file.path() + " Nodarra -v2");
   const auto window = [](const std::string& name) {
     return house::Run("xdotool search --onlyvisible --name '^" + name + "$'").status == 0;
   };

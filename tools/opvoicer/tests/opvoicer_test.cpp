@@ -7,7 +7,7 @@
 #include <random>
 
 #include "support/command.h"
-#include "tools/common/tests/running_program.h"
+#include "support/running_program.h"
 
 using testing::HasSubstr;
 
@@ -99,7 +99,7 @@ class Synthesizer {
   }
 
  private:
-  const RunningProgram dump_{"stdbuf -oL aseqdump"};
+  const house::RunningProgram dump_{"stdbuf -oL aseqdump"};
 };
 
 std::string Bytes(const PackedVoice& voice) { return {voice.begin(), voice.end()}; }

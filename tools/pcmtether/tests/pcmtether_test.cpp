@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "support/command.h"
-#include "tools/common/tests/running_program.h"
+#include "support/running_program.h"
 #include "tools/common/tests/test_client.h"
 
 using house::WaitFor;
@@ -61,7 +61,7 @@ class Tether {
     EXPECT_TRUE(client_.Connect(client + ":out_1", name + ":playback_1"));
   }
 
-  RunningProgram& program() { return *program_; }
+  house::RunningProgram& program() { return *program_; }
 
   /// Waits until both directions have had so many seconds without a click.
   bool Carries(double seconds) {
@@ -89,7 +89,7 @@ class Tether {
   const house::ScratchFolder folder_;
   const int rate_;
   TestClient client_;
-  std::optional<RunningProgram> program_;
+  std::optional<house::RunningProgram> program_;
 };
 
 }  // namespace

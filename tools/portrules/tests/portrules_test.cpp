@@ -4,7 +4,7 @@
 #include <set>
 
 #include "support/command.h"
-#include "tools/common/tests/running_program.h"
+#include "support/running_program.h"
 #include "tools/common/tests/test_client.h"
 
 using house::WaitFor;
@@ -67,7 +67,7 @@ TEST_F(Portrules, Rules) {
        {"a:out_2 > b:in_1"}},
   };
   for (const auto& [rules, wanted] : cases) {
-    RunningProgram program(Start(rules));
+    house::RunningProgram program(Start(rules));
     EXPECT_TRUE(Become(wanted)) << testing::PrintToString(All()) << program.Output();
     EXPECT_EQ(program.End(SIGTERM), 0);
     for (const std::string& connection : All()) {
@@ -79,7 +79,7 @@ TEST_F(Portrules, Rules) {
 }
 
 TEST_F(Portrules, ClientsComeAndGo) {
-  RunningProgram program(
+  house::RunningProgram program(
       Start("(connect \"a:out_1\" \"guest:in_1\")\n(connect-exclusive \"a:out_2\" \"b:in_1\")\n"));
   const Connections lonely = {"a:out_2 > b:in_1"};
   const Connections together = {"a:out_1 > guest:in_1", "a:out_2 > b:in_1"};
@@ -106,7 +106,7 @@ TEST_F(Portrules, ClientsComeAndGo) {
 }
 
 TEST_F(Portrules, RuleFiles) {
-  RunningProgram program(Start("(connect \"a:out_1\" \"b:in_1\")\n"));
+  house::RunningProgram program(Start("(connect \"a:out_1\" \"b:in_1\")\n"));
   ASSERT_TRUE(Become({"a:out_1 > b:in_1"})) << testing::PrintToString(All()) << program.Output();
   Start("(connect \"a:out_1\" \"b:in_2\")\n(connect \"a\")\n");
   {
@@ -117,7 +117,7 @@ TEST_F(Portrules, RuleFiles) {
 
   std::string many;
   for (int i = 0; i < 513; ++i) many += "(also-connect \"x\" \"x\")\n";
-  RunningProgram full(Start(many));
+  house::RunningProgram full(Start(many));
   EXPECT_TRUE(full.Says("Rule lost, too many rules: '(also-connect \"x\" \"x\")'.\n"));
 }
 

@@ -9,7 +9,7 @@
 
 #include "support/command.h"
 #include "support/keyboard.h"
-#include "tools/common/tests/running_program.h"
+#include "support/running_program.h"
 #include "tools/common/tests/test_client.h"
 #include "tools/rackhold/message_buffer.h"
 #include "tools/rackhold/rack.h"
@@ -32,7 +32,7 @@ class Rackhold {
     ASSERT_TRUE(program_->Says("host: Ready\n")) << program_->Output();
   }
   const house::ScratchFolder& folder() const { return folder_; }
-  RunningProgram& program() { return *program_; }
+  house::RunningProgram& program() { return *program_; }
 
   /// Where the GUI of the nth instance finds the host.
   std::string Url(int n = 0) {
@@ -45,7 +45,7 @@ class Rackhold {
 
  private:
   house::ScratchFolder folder_;
-  std::optional<RunningProgram> program_;
+  std::optional<house::RunningProgram> program_;
 };
 
 /// What the test plug-in renders without any host, while it holds a note.

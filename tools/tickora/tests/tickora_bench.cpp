@@ -5,10 +5,10 @@
 #include <cstdio>
 #include <vector>
 
+#include "support/running_program.h"
 #include "tools/common/audio_client.h"
 #include "tools/common/osc.h"
 #include "tools/common/tests/processor_time.h"
-#include "tools/common/tests/running_program.h"
 #include "tools/common/udp.h"
 
 namespace {
@@ -42,14 +42,14 @@ int main(int argc, char** argv) {
   jack_set_timebase_callback(master.get(), 0, Fill, master.get());
   jack_transport_start(master.get());
 
-  const std::string port = FreePort();
+  const std::string port = house::FreePort();
   const sockaddr_in tickora = *init_sockaddr_in("127.0.0.1", std::stoi(port));
   std::array<char, 256> message;
   const size_t length = osc_construct_message("/tkq_rn", ",i", {127}, message);
   std::vector<sockaddr_in> addresses;
   std::vector<int> sockets;
   for (int i = 0; i < SUBSCRIBERS; ++i) {
-    const std::string own = FreePort();
+    const std::string own = house::FreePort();
     sockets.push_back(socket_udp());
     bind_inet(sockets.back(), std::stoi(own));
     addresses.push_back(*init_sockaddr_in("127.0.0.1", std::stoi(own)));

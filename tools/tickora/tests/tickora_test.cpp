@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "support/command.h"
-#include "tools/common/tests/running_program.h"
+#include "support/running_program.h"
 #include "tools/common/tests/test_client.h"
 
 using house::WaitFor;
@@ -102,8 +102,8 @@ class Master {
 
 class Tickora : public testing::Test {
  protected:
-  const std::string port_ = FreePort();
-  RunningProgram tickora_{"Tickora -c 8 -p " + port_};
+  const std::string port_ = house::FreePort();
+  house::RunningProgram tickora_{"Tickora -c 8 -p " + port_};
   Peer peer_{port_};
 
   void SetUp() override {

@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "support/command.h"
-#include "tools/common/tests/running_program.h"
+#include "support/running_program.h"
 #include "tools/common/tests/test_client.h"
 
 using testing::EndsWith;
@@ -60,7 +60,7 @@ TEST(VidlumeRemote, FollowsTheTransport) {
   };
 
   TestClient leader("leader", 0, 0);
-  RunningProgram program("vidlume-remote film.avi <" + input);
+  house::RunningProgram program("vidlume-remote film.avi <" + input);
   EXPECT_TRUE(program.Says(START + std::string("set fps 25\nseek 0\n")));
   jack_transport_locate(leader.client(), 48000);
   EXPECT_TRUE(program.Says("seek 25\n"));
@@ -83,8 +83,8 @@ TEST(VidlumeRemote, WithoutInputServerOrPlayer) {
   // At the end of its input it goes on, and doesn't ask again.
   const house::ScratchFolder scratch;
   const std::string log = scratch.path("log");
-  RunningProgram program("strace -D -f -e trace=read -o " + log +
-                         " vidlume-remote 100 film.avi </dev/null");
+  house::RunningProgram program("strace -D -f -e trace=read -o " + log +
+                                " vidlume-remote 100 film.avi </dev/null");
   TestClient leader("leader", 0, 0);
   for (int second = 1; second < 5; ++second) {
     jack_transport_locate(leader.client(), second * 48000);
@@ -119,7 +119,7 @@ TEST(VidlumeRemote, WithoutInputServerOrPlayer) {
 
 TEST(Framestamp, Pictures) {
   const house::ScratchFolder scratch, full;
-  RunningProgram on_full_disk(
+  house::RunningProgram on_full_disk(
       "$HOUSE_SOURCE/testing/private-space sh -c 'mount -t tmpfs -o size=32k full " + full.path() +
       "; Framestamp " + full.path() + "; echo status $?; ls " + full.path() + "'");
   const auto outcome = house::Run("Framestamp " + scratch.path());

@@ -3,8 +3,8 @@
 #include <array>
 #include <cstdio>
 
+#include "support/running_program.h"
 #include "tools/common/tests/processor_time.h"
-#include "tools/common/tests/running_program.h"
 #include "tools/common/udp.h"
 
 int main(int argc, char** argv) {
@@ -14,7 +14,7 @@ int main(int argc, char** argv) {
     return 1;
   }
   constexpr int PACKETS = 6000;  // a second: 48000 frames of 32 channels, 256 samples each
-  const std::string port = FreePort();
+  const std::string port = house::FreePort();
   const int receiver = socket_udp(), sender = socket_udp();
   bind_inet(receiver, std::stoi(port));
   const sockaddr_in address = *init_sockaddr_in("127.0.0.1", std::stoi(port));

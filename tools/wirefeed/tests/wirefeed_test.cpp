@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "support/command.h"
-#include "tools/common/tests/running_program.h"
+#include "support/running_program.h"
 #include "tools/common/tests/test_client.h"
 
 using house::WaitFor;
@@ -55,15 +55,15 @@ std::string Packet(uint16_t channels, uint16_t frames, size_t size = 1032) {
 TEST(Wirefeed, EverySampleArrives) {
   const house::ScratchFolder scratch;
   scratch.write(".portrules", "(connect \"Wirefeed-.*:out_(.)\" \"Wirefeed-.*:in_\\1\")\n");
-  const std::string there = FreePort(), back = FreePort();
+  const std::string there = house::FreePort(), back = house::FreePort();
   const std::string other_side = "export HOME=" + scratch.path() + "; Wirefeed -b 65536 -p " +
                                  there + " recv & Wirefeed -b 65536 -p " + back +
                                  " send & Portrules & wait";
-  RunningProgram other(
+  house::RunningProgram other(
       "$HOUSE_SOURCE/testing/private-space --server $HOUSE_BUILD setpriv "
       "--pdeathsig KILL sh -c '" +
       other_side + "'");
-  RunningProgram receiver("Wirefeed -b 65536 -p " + back + " recv");
+  house::RunningProgram receiver("Wirefeed -b 65536 -p " + back + " recv");
 
   constexpr int ROUND = 1 << 20;
   TestClient client("client", 2, 2, [](size_t frame, size_t port) {
@@ -71,7 +71,7 @@ TEST(Wirefeed, EverySampleArrives) {
   });
   ASSERT_TRUE(client.Connect("Wirefeed-.*:out_1", "client:in_1"));
   ASSERT_TRUE(client.Connect("Wirefeed-.*:out_2", "client:in_2"));
-  RunningProgram sender("Wirefeed -b 65536 -p " + there + " -r localhost send");
+  house::RunningProgram sender("Wirefeed -b 65536 -p " + there + " -r localhost send");
   ASSERT_TRUE(client.Connect("client:out_1", "Wirefeed-.*:in_1"));
   ASSERT_TRUE(client.Connect("client:out_2", "Wirefeed-.*:in_2"));
 
@@ -94,11 +94,11 @@ TEST(Wirefeed, EverySampleArrives) {
 }
 
 TEST(Wirefeed, PacketsOnTheLine) {
-  const std::string port = FreePort();
+  const std::string port = house::FreePort();
   Wire wire(port);
   ASSERT_TRUE(wire.Listen());
   TestClient client("client", 0, 3, [](size_t, size_t channel) { return 0.25f * (channel + 1); });
-  RunningProgram sender("Wirefeed -n 3 -p " + port + " send");
+  house::RunningProgram sender("Wirefeed -n 3 -p " + port + " send");
   for (const std::string number : {"1", "2", "3"}) {
     ASSERT_TRUE(client.Connect("client:out_" + number, "Wirefeed-.*:in_" + number));
   }
@@ -136,8 +136,8 @@ TEST(Wirefeed, DatagramsThatEndTheReceiver) {
       {Packet(65535, 65535), "Wirefeed recv: channel mismatch packet arrival (65535 != 2)\n"},
   };
   for (const auto& [packet, message] : cases) {
-    const std::string port = FreePort();
-    RunningProgram receiver("Wirefeed -p " + port + " recv");
+    const std::string port = house::FreePort();
+    house::RunningProgram receiver("Wirefeed -p " + port + " recv");
     ASSERT_TRUE(receiver.Says("Wirefeed recv: buffer underflow (8192 > 0)\n"));
     Wire wire(port);
     wire.Send(Packet(2, 65535));  // more frames than it can have
