@@ -1,0 +1,121 @@
+// The three programs on a loop device, as a user would call them.
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <fstream>
+#include <numeric>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "support/command.h"
+#include "support/scratch_folder.h"
+
+using testing::EndsWith;
+using testing::StartsWith;
+
+namespace {
+
+/// A loop device with a file system on it, mounted on "m".
+class LoopDevice {
+ public:
+  explicit LoopDevice(const std::string& mke2fs_options) {
+    Expect("truncate -s 20001K disk; /sbin/mke2fs -q " + mke2fs_options + R"( disk; mkdir m
+      /sbin/losetup -f --show disk >loop; mount $(cat loop) m)");
+  }
+  ~LoopDevice() { Run("umount m; /sbin/losetup -d $loop"); }
+
+  house::Outcome Run(const std::string& line) const {
+    return house::Run("cd " + scratch_.path() + "; loop=$(cat loop 2>/dev/null); " + line);
+  }
+  void Expect(const std::string& line, const std::string& output = "") const {
+    const auto outcome = Run(line);
+    EXPECT_EQ(outcome.output, output) << line;
+    EXPECT_EQ(outcome.status, 0) << line;
+  }
+
+  /// Copies the image block by block in any order, so that it lies all over the device.
+  void Scatter() const {
+    constexpr size_t BLOCK = 1024;
+    std::mt19937 random(1);
+    std::string image = scratch_.read("image");
+    // What the file system in the image doesn't use gets many small holes.
+    for (size_t at = 17 << 20; at + BLOCK <= image.size(); at += BLOCK)
+      if (random() % 3) image.replace(at, BLOCK, BLOCK, 'x');
+    scratch_.write("image", image);
+
+    std::vector<size_t> blocks(image.size() / BLOCK);
+    std::iota(blocks.begin(), blocks.end(), 0);
+    std::shuffle(blocks.begin(), blocks.end(), random);
+    std::fstream file(scratch_.path("m/image"), std::ios::binary | std::ios::in | std::ios::out);
+    for (const size_t block : blocks) {
+      const std::string bytes = image.substr(block * BLOCK, BLOCK);
+      if (bytes.find_first_not_of('\0') == bytes.npos) continue;
+      file.seekp(block * BLOCK);
+      file << bytes << std::flush;
+    }
+  }
+
+ private:
+  const house::ScratchFolder scratch_;
+};
+
+}  // namespace
+
+TEST(Remap, TurnsADeviceIntoAnImage) {
+  const struct {
+    std::string options, image_size;
+  } cases[] = {{"-t ext2 -b 1024", "20481024"},
+               {"-t ext2 -b 4096", "20480000"},
+               {"-t ext4 -b 1024", "20481024"}};
+  for (const auto& [options, image_size] : cases) {
+    SCOPED_TRACE(options);
+    const LoopDevice device(options);
+    device.Expect("Imagespan $loop m/image; stat -c '%s %a' m/image", image_size + " 600\n");
+    device.Expect(R"(mkdir files; seq 1000000 >files/numbers; cp /bin/bash files
+      cp m/image image; /sbin/mke2fs -q -t ext4 -d files image)");
+    device.Scatter();
+    device.Expect("Mapseed m/image m/index super; cmp image m/image");
+
+    const auto refused = device.Run("Overlayer $loop");
+    EXPECT_EQ(refused.status, 1);
+    EXPECT_THAT(refused.output, EndsWith(": Device or resource busy\n"));
+
+    device.Expect("umount m; dd if=super of=$loop conv=notrunc status=none");
+    const auto outcome = device.Run("Overlayer $loop");
+    EXPECT_EQ(outcome.status, 0);
+    EXPECT_THAT(outcome.output,
+                StartsWith("Loading indexblocks... done.\nRelocating block group at 1..."));
+    EXPECT_THAT(outcome.output, EndsWith("... done.\nAnd now the block0...\n"));
+    device.Expect("cmp -n $(stat -c %s image) image $loop");
+    device.Expect("/sbin/e2fsck -fn $loop >report 2>&1 || cat report");
+    device.Expect("/sbin/debugfs -R 'cat numbers' $loop 2>/dev/null | cmp - files/numbers");
+  }
+}
+
+TEST(Remap, SaysWhatIsWrong) {
+  const house::ScratchFolder scratch;
+  scratch.write("file", std::string(5000, 'x'));
+  const struct {
+    std::string line, output;
+  } cases[] = {
+      {"Imagespan file 2>/dev/null", "Usage: Imagespan DEVICE IMAGE\n"},
+      {"Imagespan none new", "Imagespan: opening 'none': No such file or directory\n"},
+      {"Imagespan file new", "Imagespan: opening 'file': Inappropriate ioctl for device\n"},
+      {"Mapseed file new >/dev/null", "Usage: Mapseed IMAGE INDEX SUPERBLOCK\n"},
+      {"Mapseed none new super", "Mapseed: opening 'none': No such file or directory\n"},
+      {"Mapseed file none/new super", "Mapseed: creating 'none/new': No such file or directory\n"},
+      {"Mapseed file file super", "Mapseed: 'file' is the image\n"},
+      {"Mapseed file new ./file", "Mapseed: './file' is the image\n"},
+      {"Overlayer >/dev/null", "Usage: Overlayer DEVICE\n"},
+      {"Overlayer none", "Overlayer: opening 'none': No such file or directory\n"},
+      {"Overlayer file", "Overlayer: wrong superblock signature\n"},
+  };
+  for (const auto& [line, output] : cases) {
+    const auto outcome = house::Run("cd " + scratch.path() + "; " + line);
+    EXPECT_EQ(outcome.output, output) << line;
+    EXPECT_EQ(outcome.status, 1) << line;
+  }
+  EXPECT_EQ(scratch.read("file"), std::string(5000, 'x'));
+}
