@@ -264,7 +264,7 @@ bool Librarian::AskFileName(const char* title) {
 
 void Librarian::Load() {
   if (AskFileName("Opvoicer Load Voices") && library_.Load(library_.FNameBuff) >= 0) {
-    console_.Message(" File '%s' loaded.\n", library_.FNameBuff.c_str());
+    console_.Message(" File '%s' loaded.", library_.FNameBuff.c_str());
   }
 }
 

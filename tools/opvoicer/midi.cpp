@@ -74,12 +74,12 @@ void MidiPort::PutMidiMsg(std::span<uint8_t> message) {
   snd_seq_ev_set_sysex(&event, message.size(), message.data());
   int error = snd_seq_event_output(sequencer_, &event);
   if (error < 0) {
-    console_.Message("PutMidiMsg: could not write output: %s\n", snd_strerror(error));
+    console_.Message("PutMidiMsg: could not write output: %s", snd_strerror(error));
     return;
   }
   error = snd_seq_drain_output(sequencer_);
   if (error < 0) {
-    console_.Message("PutMidiMsg: error draining output: %s\n", snd_strerror(error));
+    console_.Message("PutMidiMsg: error draining output: %s", snd_strerror(error));
     snd_seq_drop_output_buffer(sequencer_);  // or it would come with the next message
   }
 }

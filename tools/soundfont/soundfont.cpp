@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <cstring>
-#include <string_view>
+#include <new>
 
+#include "tools/common/program.h"
 #include "tools/soundfont/streamskip.h"
 
 namespace {
@@ -113,8 +114,12 @@ class Loader {
           std::find_if(known, known + N, [&](const Entry& entry) { return chunk == entry.id; });
       if (entry == known + N) {
         Skip(chunk.size);
-      } else {
+        continue;
+      }
+      try {
         (this->*entry->read)(chunk.size);
+      } catch (const std::bad_alloc&) {
+        fail("can't malloc buffer for size %u!!\n", chunk.size);
       }
     }
   }

@@ -53,5 +53,6 @@ struct SoundFont {
   SoundFont& operator=(const SoundFont&) = delete;
 };
 
-/// False when it is no SoundFont. Damaged parts are reported on standard error and left out.
+/// False when it is no SoundFont. Damaged parts are reported on standard error and left out. The
+/// program ends when there isn't enough memory.
 bool LoadSoundFont(SoundFont& font, std::FILE* stream, bool seekable);

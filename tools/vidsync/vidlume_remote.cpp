@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cmath>
 #include <cstdio>
+#include <iterator>
 #include <string>
 #include <string_view>
 
@@ -63,10 +64,13 @@ void run(const Client& client, int framerate) {
   const int microseconds = 1000000 / framerate;
   const timespec period = {.tv_sec = microseconds / 1000000,
                            .tv_nsec = microseconds % 1000000 * 1000};
-  pollfd input = {.fd = STDIN_FILENO, .events = POLLIN, .revents = 0};
+  pollfd files[] = {{.fd = STDIN_FILENO, .events = POLLIN, .revents = 0},
+                    {.fd = STDOUT_FILENO, .events = 0, .revents = 0}};
+  pollfd &input = files[0], &player = files[1];
   long last_frame = -2;  // none yet
   for (bool running = true; running;) {
-    if (ppoll(&input, 1, &period, nullptr) > 0) {
+    if (ppoll(files, std::size(files), &period, nullptr) > 0) {
+      if (player.revents != 0) return;  // has ended, which only the next command would tell
       char buffer[8192];
       const ssize_t size = read(STDIN_FILENO, buffer, sizeof buffer);
       if (size <= 0) input.fd = -1;  // has ended: from now on only the time counts

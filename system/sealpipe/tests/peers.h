@@ -131,7 +131,7 @@ class Tunnel : public house::RunningProgram {
 
  private:
   Tunnel(int port, const std::string& options, const std::string& launcher)
-      : RunningProgram(launcher + " " + Sealpipe("-P none -d " + At(port) + " " + options)),
+      : house::RunningProgram(launcher + " " + Sealpipe("-P none -d " + At(port) + " " + options)),
         port(port) {
     Says(" bound to ");
   }

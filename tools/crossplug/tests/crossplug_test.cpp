@@ -33,7 +33,8 @@ std::string After(const std::string& text, const std::string& before, char end) 
 
 TEST(CrossplugGui, StandsBetweenHostAndPlugin) {
   const OscDump host;
-  RunningProgram gui("crossplug_gui " + host.Url("/dssi/x/y/chan00") + " x.so y 'channel 0'");
+  house::RunningProgram gui("crossplug_gui " + host.Url("/dssi/x/y/chan00") +
+                            " x.so y 'channel 0'");
   ASSERT_TRUE(gui.Says("/dssi/x/y/chan00/update\n"));
   const std::string url = After(gui.Output(), "url is ", ')') + "dssi";
   EXPECT_TRUE(host.Gets("/dssi/x/y/chan00/update s \"" + url + "\""));
@@ -78,9 +79,9 @@ TEST(CrossplugGui, StandsBetweenHostAndPlugin) {
 TEST(CrossplugGui, Ends) {
   const OscDump host;
   const std::string line = "crossplug_gui " + host.Url("/x") + " x.so y 'channel 0'";
-  RunningProgram without_plugin(line);
+  house::RunningProgram without_plugin(line);
   for (const int signal : {SIGINT, SIGTERM, 0}) {
-    RunningProgram gui(line);
+    house::RunningProgram gui(line);
     ASSERT_TRUE(gui.Says("/x/update\n"));
     if (signal) {
       EXPECT_EQ(gui.End(signal), 0);

@@ -99,6 +99,10 @@ TEST(VidlumeRemote, WithoutInputServerOrPlayer) {
   outcome = house::Run("vidlume-remote film.avi </dev/null >/dev/full");
   EXPECT_EQ(outcome.status, 1);
   EXPECT_THAT(outcome.output, HasSubstr("vidlume-remote: standard output: No space left"));
+  // The player has ended, and the transport stands.
+  outcome = house::Run(
+      "{ timeout 10 vidlume-remote film.avi </dev/null; echo $? >&2; } | sed '/^seek/q'");
+  EXPECT_THAT(outcome.output, EndsWith("seek 100\n0\n"));
 
   // An audio server that doesn't live as long as the program.
   outcome = house::Run("cd " + scratch.path() +
