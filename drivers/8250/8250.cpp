@@ -49,6 +49,7 @@ constexpr LegacyPort old_serial_port[] = {
     {0x3F8, 4, 0x10000040}, {0x2F8, 3, 0x10000040}, {0x3E8, 4, 0x10000040}, {0x2E8, 3, 0x10000000}};
 
 Port serial8250_ports[MOST_PORTS];
+bool has_ports = false;  ///< whether they are filled in
 kern::SerialDriver serial8250_reg = {"serial", "ttyS", 4, 64, MOST_PORTS};
 kern::PlatformDevice* serial8250_isa_devs = nullptr;
 kern::Mutex serial_mutex;
@@ -174,6 +175,8 @@ constexpr kern::SerialOperations serial8250_pops = {.tx_empty = serial8250_tx_em
 
 /// Once for each load of the module.
 void init_ports() {
+  if (has_ports) return;
+  has_ports = true;
   for (int i = 0; i < MOST_PORTS; ++i) {
     Port& port = serial8250_ports[i];
     port.line = i;
@@ -185,6 +188,21 @@ void init_ports() {
     port.clock = RSA_CLOCK;
     port.flags = legacy.flags | (share_irqs ? kern::PORT_SHARE_IRQ : 0);
   }
+}
+
+/// Where it is, and what is there.
+void copy_description(Port& port, const kern::SerialPort& from) {
+  port.io_base = from.io_base;
+  port.mapped_base = from.mapped_base;
+  port.physical_base = from.physical_base;
+  port.irq = from.irq;
+  port.clock = from.clock;
+  port.fifo_size = from.fifo_size;
+  port.register_shift = from.register_shift;
+  port.io_type = from.io_type;
+  port.hub6 = from.hub6;
+  port.flags = from.flags;
+  if (from.device) port.device = from.device;
 }
 
 Port* find_match_or_unused(const kern::SerialPort& wanted) {
@@ -297,6 +315,7 @@ void serial8250_exit() {
   kern::remove_platform_device(device);
   remove_ports(nr_uarts);
   kern::unregister_serial_driver(&serial8250_reg);
+  has_ports = false;
 }
 
 }  // namespace
@@ -372,17 +391,8 @@ int serial8250_register_port(kern::SerialPort* wanted) {
   Port* const port = find_match_or_unused(*wanted);
   if (!port) return -ENOSPC;
   kern::remove_serial_port(&serial8250_reg, port);
-  port->io_base = wanted->io_base;
-  port->mapped_base = wanted->mapped_base;
-  port->physical_base = wanted->physical_base;
-  port->irq = wanted->irq;
-  port->clock = wanted->clock;
-  port->fifo_size = wanted->fifo_size;
-  port->register_shift = wanted->register_shift;
-  port->io_type = wanted->io_type;
-  port->hub6 = wanted->hub6;
-  port->flags = wanted->flags | kern::PORT_AUTOCONFIGURE;
-  if (wanted->device) port->device = wanted->device;
+  copy_description(*port, *wanted);
+  port->flags |= kern::PORT_AUTOCONFIGURE;
   const int error = kern::add_serial_port(&serial8250_reg, port);
   return error == 0 ? port->line : error;
 }
@@ -412,16 +422,8 @@ void serial8250_resume_port(int line) {
 
 int early_serial_setup(kern::SerialPort* port) {
   if (port->line < 0 || port->line >= MOST_PORTS) return -ENODEV;
-  Port& own = serial8250_ports[port->line];
-  own.io_base = port->io_base;
-  own.mapped_base = port->mapped_base;
-  own.physical_base = port->physical_base;
-  own.irq = port->irq;
-  own.clock = port->clock;
-  own.register_shift = port->register_shift;
-  own.io_type = port->io_type;
-  own.flags = port->flags;
-  own.operations = &serial8250_pops;
+  init_ports();
+  copy_description(serial8250_ports[port->line], *port);
   return 0;
 }
 

@@ -43,7 +43,7 @@ enum IndexedRegister : uint8_t {
 
 constexpr uint8_t IER_RX = 0x01, IER_TX = 0x02, IER_LINE = 0x04, IER_MODEM = 0x08, IER_SLEEP = 0x10,
                   IER_UNIT = 0x40, IER_RX_TIMEOUT = 0x10;
-constexpr uint8_t IIR_NONE = 0x01;
+constexpr uint8_t IIR_NONE = 0x01, IIR_CAUSE = 0x0F, IIR_TX_ROOM = 0x02;
 constexpr uint8_t FCR_ENABLE = 0x01, FCR_CLEAR = 0x06;
 constexpr uint8_t LCR_8_BITS = 0x03, LCR_STOP = 0x04, LCR_PARITY = 0x08, LCR_EVEN = 0x10,
                   LCR_STICK = 0x20, LCR_BREAK = 0x40, LCR_DLAB = 0x80, LCR_EXTENDED = 0xBF,
@@ -148,15 +148,15 @@ void serial8250_pm(kern::SerialPort* port, unsigned state, unsigned previous);
 
 /// What boards say of their ports; a list ends with an entry without flags.
 struct plat_serial8250_port {
-  uint32_t io_base;
-  uintptr_t mapped_base;
-  uint32_t physical_base;
-  int irq;
-  uint32_t clock;
-  uint8_t register_shift;
-  kern::SerialIoType io_type;
-  uint8_t hub6;
-  uint32_t flags;
+  uint32_t io_base = 0;
+  uintptr_t mapped_base = 0;
+  uint32_t physical_base = 0;
+  int irq = 0;
+  uint32_t clock = 0;
+  uint8_t register_shift = 0;
+  kern::SerialIoType io_type = kern::IO_PORT;
+  uint8_t hub6 = 0;
+  uint32_t flags = 0;
 };
 
 // For other drivers. The line, or a negative error number.

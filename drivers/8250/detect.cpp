@@ -245,7 +245,7 @@ int autoconfig_irq(Port& port) {
   serial_out(port, IER, 0x0F);
   for (const uint32_t place : {LSR, RX, IIR, MSR}) serial_in(port, place);
   serial_out(port, TX, 0xFF);
-  kern::delay_milliseconds(20);
+  kern::delay_microseconds(20);
   const int irq = kern::end_irq_probe();
   serial_out(port, MCR, mcr);
   serial_out(port, IER, ier);

@@ -121,8 +121,15 @@ void transmit_chars(Port& port) {
     write_ier(port, port.ier & static_cast<uint8_t>(~IER_TX));
 }
 
-void handle_port(Port& port) {
+/// `interrupt` is what the chip reported, which is only the most urgent.
+void handle_port(Port& port, uint8_t interrupt) {
   const kern::Locked locked(port.lock);
+  // Most interrupts say that more can be sent. All else reports itself, but CTS must be known
+  // first.
+  if ((interrupt & IIR_CAUSE) == IIR_TX_ROOM && !port.has_cts_flow) {
+    transmit_chars(port);
+    return;
+  }
   uint8_t status = serial_in(port, LSR);
   if (status & LSR_READY) status = receive_chars(port, status);
   check_modem_status(port);
@@ -139,15 +146,16 @@ bool serial8250_interrupt(int irq, void* context) {
   const Port* end = nullptr;
   int passes = 0;
   do {
-    if (!(serial_in(*port, IIR) & IIR_NONE)) {
-      handle_port(*port);
+    const uint8_t interrupt = serial_in(*port, IIR);
+    if (!(interrupt & IIR_NONE)) {
+      handle_port(*port, interrupt);
       handled = true;
       end = nullptr;
     } else if (!end) {
       end = port;
     }
     port = port->next_on_line;
-    if (port == chain.head && passes++ > MOST_PASSES) {
+    if (port == chain.head && ++passes > MOST_PASSES) {
       kern::log("<3>serial8250: too much work for irq%d\n", irq);
       break;
     }
@@ -220,7 +228,8 @@ uint8_t lcr_of(const SerialSettings& settings) {
 void set_status_masks(Port& port, const SerialSettings& settings) {
   port.read_status_mask = LSR_OVERRUN | LSR_TX_ROOM | LSR_READY;
   if (settings.checks_input_parity) port.read_status_mask |= LSR_FRAMING | LSR_PARITY;
-  if (settings.break_interrupts || settings.marks_parity) port.read_status_mask |= LSR_BREAK;
+  if (settings.break_interrupts || settings.marks_parity || settings.ignores_break)
+    port.read_status_mask |= LSR_BREAK;
   port.ignore_status_mask = 0;
   if (settings.ignores_parity) port.ignore_status_mask |= LSR_PARITY | LSR_FRAMING;
   if (settings.ignores_break) {
@@ -238,7 +247,8 @@ void init_chains() {
 
 void serial8250_timeout(void* context) {
   Port& port = *static_cast<Port*>(context);
-  if (!(serial_in(port, IIR) & IIR_NONE)) handle_port(port);
+  const uint8_t interrupt = serial_in(port, IIR);
+  if (!(interrupt & IIR_NONE)) handle_port(port, interrupt);
   port.timer.start(kern::ticks() + poll_interval(port));
 }
 

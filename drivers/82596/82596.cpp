@@ -427,6 +427,14 @@ void queue_configure(NetDevice* device) {
 
 void queue_multicast(NetDevice* device);
 
+/// The chip forgets our memory, and what it has reported there.
+void reset_chip(const NetDevice* device) {
+  SharedArea& shared = *private_of(device).shared;
+  write_port(device, PORT_RESET);
+  shared.status = 0;
+  shared.command = 0;
+}
+
 bool init_i596_mem(NetDevice* device) {
   i596_private& own = private_of(device);
   SharedArea& shared = *own.shared;
@@ -447,7 +455,7 @@ bool init_i596_mem(NetDevice* device) {
 
   const auto fail = [&] {
     kern::log("<2>%s: Failed to initialise 82596\n", device->name);
-    write_port(device, PORT_RESET);
+    reset_chip(device);
     return false;
   };
   if (!wait_istat(device, LONG_WAIT, "initialization timed out")) return fail();
@@ -468,20 +476,28 @@ bool init_i596_mem(NetDevice* device) {
   return wait_cmd(device, LONG_WAIT, "RX_START not processed") || fail();
 }
 
+/// Ends the work of both units. The lock is kept until nothing is left, which the handler would
+/// start again.
+void stop_chip(NetDevice* device, const char* reason, const char* second_reason) {
+  SharedArea& shared = *private_of(device).shared;
+  wait_cmd(device, SHORT_WAIT, reason);
+  shared.command = ABORT_BOTH;
+  CA(device);
+  wait_cmd(device, LONG_WAIT, second_reason);
+}
+
 /// What was queued is lost, but for the settings.
 void i596_reset(NetDevice* device) {
   i596_private& own = private_of(device);
   if (traces(RESETS)) kern::log("<7>%s: i596_reset\n", device->name);
   {
     const kern::LockedIrq locked(own.lock);
-    wait_cmd(device, SHORT_WAIT, "i596_reset timed out");
     kern::stop_queue(device);
-    own.shared->command = ABORT_BOTH;
-    CA(device);
-    wait_cmd(device, LONG_WAIT, "i596_reset 2 timed out");
+    stop_chip(device, "i596_reset timed out", "i596_reset 2 timed out");
+    i596_cleanup_cmd(device);
+    i596_rx(device);
+    reset_chip(device);
   }
-  i596_cleanup_cmd(device);
-  i596_rx(device);
   kern::start_queue(device);
   init_i596_mem(device);
   if (own.shared->multicast.size > 0) queue_multicast(device);
@@ -585,23 +601,29 @@ bool i596_interrupt(int number, void* context) {
   if (traces(INTERRUPTS))
     kern::log("<7>%s: i596 interrupt, IRQ %d, status %4.4x.\n", device->name, number, status);
   uint16_t acknowledge = status & ALL_EVENTS;
+  if (acknowledge == 0) {
+    clear_latch(device);
+    return false;
+  }
   if (status & (COMMAND_DONE | COMMANDS_STOPPED))
     acknowledge = finish_commands(device, acknowledge);
-  if (status & (RECEIVER_STOPPED | FRAME_RECEIVED)) {
+  if ((status & RECEIVER_STOPPED) && kern::is_running(device)) {
+    if (traces(ERRORS)) kern::log("<3>%s: i596 interrupt receive unit inactive\n", device->name);
     i596_rx(device);
-    if ((status & RECEIVER_STOPPED) && kern::is_running(device)) {
-      if (traces(ERRORS)) kern::log("<3>%s: i596 interrupt receive unit inactive\n", device->name);
-      ++own.stats.rx_errors;
-      ++own.stats.rx_fifo_errors;
-      rebuild_rx_bufs(own);
-      acknowledge |= START_RECEIVER;
-    }
+    ++own.stats.rx_errors;
+    ++own.stats.rx_fifo_errors;
+    rebuild_rx_bufs(own);
+    acknowledge |= START_RECEIVER;
   }
-  wait_cmd(device, SHORT_WAIT, "i596 interrupt, timeout");
   shared.command = acknowledge;
   clear_latch(device);
   CA(device);
-  return (status & ALL_EVENTS) != 0;
+  if (status & FRAME_RECEIVED) {
+    // The chip doesn't report again what arrives until it has taken the acknowledgement.
+    wait_cmd(device, SHORT_WAIT, "i596 interrupt, timeout");
+    i596_rx(device);
+  }
+  return true;
 }
 
 void i596_tx_timeout(NetDevice* device) {
@@ -743,13 +765,11 @@ int i596_close(NetDevice* device) {
   }
   {
     const kern::LockedIrq locked(own.lock);
-    wait_cmd(device, SHORT_WAIT, "close1 timed out");
-    own.shared->command = ABORT_BOTH;
-    CA(device);
-    wait_cmd(device, SHORT_WAIT, "close2 timed out");
+    stop_chip(device, "close1 timed out", "close2 timed out");
+    if (traces(STRUCTURES)) dump_structures(own);
+    i596_cleanup_cmd(device);
+    reset_chip(device);
   }
-  if (traces(STRUCTURES)) dump_structures(own);
-  i596_cleanup_cmd(device);
   kern::free_irq(device->irq, device);
   remove_rx_bufs(own);
   return 0;

@@ -290,10 +290,25 @@ bool take_frame(NetDevice* device, int length, int page, uint8_t status) {
   return true;
 }
 
+/// Frames before this page are read. The boundary is the page before it, which the chip never
+/// fills.
+void free_pages(NetDevice* device, int page) {
+  ei_card_state& card = ei_state(device);
+  card.current_page = static_cast<uint8_t>(page);
+  write(device, BOUNDARY, (page == card.rx_start_page ? card.stop_page : page) - 1);
+}
+
+/// Acknowledges the interrupt once the ring is empty, but never an overrun. A frame that has come
+/// just before that isn't reported again: there is another look at the ring.
 void ei_receive(NetDevice* device) {
   ei_card_state& card = ei_state(device);
   const int ring_size = card.stop_page - card.rx_start_page;
-  for (int count = 0; count < MAX_FRAMES; ++count) {
+  bool is_acknowledged = false;
+  const auto acknowledge = [&] {
+    write(device, INTERRUPTS, RECEIVED | RX_ERROR);
+    is_acknowledged = true;
+  };
+  for (int count = 0; count < MAX_FRAMES;) {
     write(device, COMMAND, PAGE_1);
     const int written = read(device, PAGE_1_CURRENT);
     write(device, COMMAND, PAGE_0);
@@ -303,15 +318,19 @@ void ei_receive(NetDevice* device) {
       kern::log("<3>%s: mismatched read page pointers %2x vs %2x.\n", device->name, frame,
                 card.current_page);
     }
-    if (frame == written) break;
+    if (frame == written) {
+      if (is_acknowledged) return;
+      acknowledge();
+      continue;
+    }
 
+    ++count;
     ei_pkt_hdr header;
     card.get_header(device, &header, frame);
     const int expected = frame + 1 + (header.count >> 8);
     if (header.next != expected && header.next != expected + 1 &&
         header.next != expected - ring_size && header.next != expected + 1 - ring_size) {
-      card.current_page = static_cast<uint8_t>(written);
-      write(device, BOUNDARY, written - 1);
+      free_pages(device, written);
       ++card.stat.rx_errors;
       continue;
     }
@@ -322,7 +341,7 @@ void ei_receive(NetDevice* device) {
       ++card.stat.rx_errors;
       ++card.stat.rx_length_errors;
     } else if ((header.status & 0x0F) == 1) {
-      if (!take_frame(device, length, frame, header.status)) break;
+      if (!take_frame(device, length, frame, header.status)) return acknowledge();
     } else {
       kern::log("<7>%s: bogus packet: status=%#2x nxpg=%#2x size=%d\n", device->name, header.status,
                 header.next, header.count);
@@ -330,14 +349,12 @@ void ei_receive(NetDevice* device) {
       if (header.status & 0x08) ++card.stat.rx_fifo_errors;
     }
     int next = header.next;
-    if (next >= card.stop_page) {
+    if (next >= card.stop_page || next < card.rx_start_page) {
       kern::log("%s: next frame inconsistency, %#2x\n", device->name, next);
       next = card.rx_start_page;
     }
-    card.current_page = static_cast<uint8_t>(next);
-    write(device, BOUNDARY, next - 1);
+    free_pages(device, next);
   }
-  write(device, INTERRUPTS, RECEIVED | RX_ERROR);  // an overrun needs more than that
 }
 
 /// The ring was full: the chip is stopped, the ring emptied, and what was being sent is sent again.

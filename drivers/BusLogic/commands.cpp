@@ -318,12 +318,15 @@ void BusLogic_ProcessCompletedCCBs(Adapter& adapter) {
 }
 
 void BusLogic_ScanIncomingMailboxes(Adapter& adapter) {
-  while (adapter.next_incoming->completion != COMPLETION_FREE) {
-    IncomingMailbox& mailbox = *adapter.next_incoming;
-    if (mailbox.completion != ABORTED_NOT_FOUND) {
+  for (;;) {
+    volatile IncomingMailbox& mailbox = *adapter.next_incoming;
+    const uint8_t completion = mailbox.completion;
+    if (completion == COMPLETION_FREE) return;
+    __atomic_thread_fence(__ATOMIC_ACQUIRE);  // the adapter writes it last
+    if (completion != ABORTED_NOT_FOUND) {
       Ccb* const ccb = find_ccb(adapter, mailbox.ccb);
       if (ccb && ccb->status == CCB_ACTIVE) {
-        ccb->completion = mailbox.completion;
+        ccb->completion = completion;
         ccb->head.adapter_status = mailbox.adapter_status;
         ccb->head.target_status = mailbox.target_status;
         BusLogic_QueueCompletedCCB(ccb);

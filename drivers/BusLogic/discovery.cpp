@@ -47,9 +47,11 @@ void BusLogic_SortProbeInfo(ProbeInfo* list, int count) {
 }
 
 /// The probe of a PCI device, once its resources make sense. False, after saying why, if they
-/// don't.
+/// don't. One that another driver runs is left alone.
 bool examine(kern::PciDevice* device, AdapterType type, ProbeInfo& probe) {
-  if (kern::enable_device(device) != 0 || !kern::set_dma_mask(device, UINT32_MAX)) return false;
+  if (!kern::are_ports_free(device->resources[0].start, device->resources[0].size) ||
+      kern::enable_device(device) != 0 || !kern::set_dma_mask(device, UINT32_MAX))
+    return false;
   const char* const kind = type == MULTIMASTER ? "MultiMaster" : "FlashPoint";
   probe = {type,
            PCI,

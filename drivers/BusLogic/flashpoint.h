@@ -53,8 +53,8 @@ constexpr FPT_CardHandle FPT_BAD_CARD = UINT32_MAX;
 
 /// Fills the record of a card whose base and line are known. False when none answers.
 bool FPT_ProbeCard(FPT_CardInfo& info);
-/// Resets the card, and the bus too unless `soft`; makes it ready for commands. `info` must stay
-/// until the card is released, or moves with this.
+/// Resets the card; the bus too, unless `soft` and no command is under way. Makes it ready for
+/// commands. `info` must stay until the card is released, or moves with this.
 FPT_CardHandle FPT_ResetCard(FPT_CardInfo& info, bool soft);
 void FPT_MoveCardInfo(FPT_CardHandle card, FPT_CardInfo& info);
 void FPT_ReleaseCard(FPT_CardHandle card);

@@ -94,8 +94,8 @@ void BusLogic_ReleaseResources(Adapter& adapter) {
 
 /// Gives back what `bring_up` has taken, but for the ports.
 void take_down(Adapter& adapter) {
-  if (is_flashpoint(adapter)) FPT_ReleaseCard(adapter.card);
   BusLogic_ReleaseResources(adapter);
+  if (is_flashpoint(adapter)) FPT_ReleaseCard(adapter.card);  // no interrupt looks for it now
   BusLogic_DestroyCCBs(adapter);
   adapter.link.unlink();
 }

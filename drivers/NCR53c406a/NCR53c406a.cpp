@@ -115,6 +115,18 @@ void reset_chip() {
   write(CMD_REG, CHIP_NOP);
 }
 
+/// Ends whatever goes on at the bus.
+void reset_bus() {
+  write(BANK, BANK_0);
+  reset_chip();
+  write(CMD_REG, SCSI_RESET);
+  chip_init();
+  // The chip reports its own reset, which must not end the next command.
+  for (int i = 0; i < 100 && !(read(STAT_REG) & INTERRUPT_PENDING); ++i)
+    kern::delay_microseconds(10);
+  read(INT_REG);
+}
+
 // Finding the adapter.
 
 /// The signature register toggles with each access.
@@ -179,14 +191,19 @@ int fifo_room(uint8_t status, bool is_read) {
   }
 }
 
-void move_data(uint8_t* bytes, uint32_t length, bool is_read) {
+/// False when the target wants no more, or has stood still for about half a second: then nothing
+/// may follow, and error handling finds the command later.
+bool move_data(uint8_t* bytes, uint32_t length, bool is_read) {
+  constexpr int MOST_POLLS = 500000;
   const uint32_t fifo = port_base + PIO_FIFO;
+  int polls = 0;
   write(BANK, BANK_1);
   while (length > 0) {
     const uint8_t status = read(PIO_STATUS);
-    if (status & PIO_STOPPED) return;
+    if (status & PIO_STOPPED) return false;
     uint32_t count = static_cast<uint32_t>(fifo_room(status, is_read));
-    if (count == 0 && (status & PIO_INTERRUPT)) return;
+    if (count == 0 && ((status & PIO_INTERRUPT) || ++polls == MOST_POLLS)) return false;
+    if (count > 0) polls = 0;
     if (count > length) count = length;
     if (count >= 4) {
       count = count / 4 * 4;  // the rest waits for the next turn
@@ -207,6 +224,7 @@ void move_data(uint8_t* bytes, uint32_t length, bool is_read) {
     bytes += count;
     length -= count;
   }
+  return true;
 }
 
 void transfer(ScsiCommand* command, bool is_read) {
@@ -220,7 +238,7 @@ void transfer(ScsiCommand* command, bool is_read) {
   }
   for (int i = 0; i < command->segment_count; ++i) {
     const kern::Segment& segment = command->segments[i];
-    move_data(static_cast<uint8_t*>(segment.memory), segment.length, is_read);
+    if (!move_data(static_cast<uint8_t*>(segment.memory), segment.length, is_read)) break;
   }
   write(BANK, BANK_0);
 }
@@ -271,6 +289,13 @@ void follow_phase(uint8_t status, uint8_t interrupt) {
   }
 }
 
+/// For errors in the middle of a command. The target may still want to go on with it, and would
+/// get the next one's data.
+void give_up(uint32_t result) {
+  reset_bus();
+  complete(result);
+}
+
 /// False for an interrupt without a cause of ours.
 bool do_NCR53c406a_intr(int, void* context) {
   const kern::Locked locked(*static_cast<kern::ScsiHost*>(context)->lock);
@@ -279,19 +304,20 @@ bool do_NCR53c406a_intr(int, void* context) {
   write(BANK, BANK_0);
   const uint8_t status = read(STAT_REG);
   const uint8_t interrupt = read(INT_REG);  // acknowledges it
+  if (!(status & INTERRUPT_PENDING)) return false;
   if (!current_SC) return true;
 
   if (interrupt & BUS_WAS_RESET) {
     complete(RESULT_RESET);
   } else if (pio_status & PIO_STOPPED) {
     kern::log("NCR53C406A: Warning: PIO error!\n");
-    complete(RESULT_ERROR);
+    give_up(RESULT_ERROR);
   } else if (status & PARITY_ERROR) {
     kern::log("NCR53c406a: Warning: parity error!\n");
-    complete(RESULT_PARITY);
+    give_up(RESULT_PARITY);
   } else if (status & GROSS_ERROR) {
     kern::log("NCR53c406a: Warning: gross error!\n");
-    complete(RESULT_ERROR);
+    give_up(RESULT_ERROR);
   } else if (interrupt & DISCONNECTED) {
     const Progress& progress = progress_of(current_SC);
     complete(progress.phase == MESSAGE_IN ? uint32_t{progress.message} << 8 | progress.status
@@ -307,6 +333,7 @@ int NCR53c406a_queue(ScsiCommand* command, void (*done)(ScsiCommand*)) {
   command->done = done;
   progress_of(command) = {COMMAND_PHASE, 0, 0};
   write(BANK, BANK_0);
+  read(INT_REG);  // a reset while nothing ran isn't this command's
   write(DEST_ID, static_cast<uint8_t>(command->device->id));
   write(CMD_REG, FLUSH_FIFO);
   for (int i = 0; i < command->cdb_length; ++i) write(SCSI_FIFO, command->cdb[i]);
@@ -316,10 +343,7 @@ int NCR53c406a_queue(ScsiCommand* command, void (*done)(ScsiCommand*)) {
 
 int NCR53c406a_host_reset(ScsiCommand* command) {
   const kern::LockedIrq locked(*command->device->host->lock);
-  write(BANK, BANK_0);
-  reset_chip();
-  write(CMD_REG, SCSI_RESET);
-  chip_init();
+  reset_bus();
   current_SC = nullptr;
   return kern::SCSI_SUCCESS;
 }

@@ -21,7 +21,6 @@ namespace {
 using kern::ScsiCommand;
 
 enum Register : uint32_t {
-  BIOS = 0x50,
   INTERRUPT_MASK = 0xA1,
   GLOBAL_CONFIGURATION = 0xA2,
   HOST_DATA = 0xA4,
@@ -356,6 +355,13 @@ ScsiCommand* take_command(OrcHost& host, int index) {
   return command;
 }
 
+bool has_posted_block(const OrcHost& host) {
+  for (int i = 0; i < BLOCKS_IN_USE; ++i) {
+    if (host.blocks[i].status == POSTED) return true;
+  }
+  return false;
+}
+
 /// The posted block of a command, or -1.
 int find_block(const OrcHost& host, const ScsiCommand* command) {
   for (int i = 0; i < BLOCKS_IN_USE; ++i) {
@@ -388,7 +394,7 @@ int inia100_queue(ScsiCommand* command, void (*done)(ScsiCommand*)) {
   block.link = NO_LINK;
   block.sense_length = SENSE_LENGTH;
   block.cdb_length = command->cdb_length;
-  if (block.cdb_length > MOST_CDB) {
+  if (block.cdb_length >= MOST_CDB) {
     kern::log("max cdb length= %x\b", block.cdb_length);
     block.cdb_length = MOST_CDB;
   }
@@ -436,10 +442,8 @@ void inia100SCBPost(OrcHost& host, int index) {
   orc_release_scb(host, index);
 }
 
-bool inia100_intr(int, void* context) {
-  auto* const scsi_host = static_cast<kern::ScsiHost*>(context);
-  OrcHost& host = OrcOf(scsi_host);
-  const kern::Locked locked(*scsi_host->lock);
+/// With the host's lock.
+void take_replies(OrcHost& host) {
   while (kern::in8(host.base + REPLY_COUNT) > 0) {
     const int index = kern::in8(host.base + REPLY_QUEUE);
     if (index < BLOCKS_IN_USE) {
@@ -448,6 +452,12 @@ bool inia100_intr(int, void* context) {
       kern::log("inia100SCBPost: SRB pointer is empty\n");
     }
   }
+}
+
+bool inia100_intr(int, void* context) {
+  auto* const scsi_host = static_cast<kern::ScsiHost*>(context);
+  const kern::Locked locked(*scsi_host->lock);
+  take_replies(OrcOf(scsi_host));
   return true;
 }
 
@@ -500,10 +510,12 @@ int inia100_device_reset(ScsiCommand* command) {
 
 int inia100_bus_reset(ScsiCommand* command) {
   OrcHost& host = OrcOf(command);
-  const kern::LockedIrq locked(host.allocation_lock);
+  const kern::LockedIrq locked(*command->device->host->lock);
   kern::out8(BUS_RESET, host.base + HOST_CONTROL);
   if (!wait_until([&] { return (kern::in8(host.base + HOST_CONTROL) & BUS_RESET) == 0; }))
     return kern::SCSI_FAILED;
+  take_replies(host);  // or they would end whatever gets their blocks next
+  const kern::Locked allocation_locked(host.allocation_lock);
   for (int i = 0; i < BLOCKS_IN_USE; ++i) {
     take_command(host, i);
     host.blocks[i].status = FREE;
@@ -604,6 +616,10 @@ void inia100_remove_one(kern::PciDevice* device) {
   const OrcHost& host = OrcOf(scsi_host);
   kern::remove_scsi_host(scsi_host);
   kern::free_irq(device->irq, scsi_host);
+  if (has_posted_block(host)) {  // an aborted one: the adapter would still write to it
+    kern::out8(ADAPTER_RESET, host.base + HOST_CONTROL);
+    waitChipReady(host);
+  }
   kern::free_coherent(device, BLOCKS_IN_USE * sizeof(ListBlock), host.lists, host.lists_address);
   kern::free_coherent(device, BLOCKS_IN_USE * sizeof(ControlBlock), host.blocks,
                       host.blocks_address);

@@ -289,6 +289,12 @@ void Mutex::lock(Place place) {
   holder_ = place;
 }
 
+bool Mutex::try_lock(Place place) {
+  if (held_) return false;
+  lock(place);
+  return true;
+}
+
 void Mutex::unlock(Place place) {
   if (!held_) fatal_finding("%s frees a mutex that nobody holds", text_of(place).c_str());
   held_ = false;

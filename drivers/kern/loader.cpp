@@ -24,7 +24,7 @@ namespace {
 constexpr std::string_view BUILT_IN[] = {"serial_core", "scsi_mod"};
 
 struct Module {
-  std::string path;
+  std::filesystem::path path;
   void* handle;
 };
 std::vector<Module> modules;
@@ -136,10 +136,11 @@ int load_module(const std::string& path, const std::map<std::string, std::string
   const std::string file = ReadFile(path);
   if (file.empty()) return -ENOENT;
   for (const std::string& name : DependenciesOf(file)) {
-    const std::string needed = std::filesystem::path(path).replace_filename(name + ".ko");
+    const std::filesystem::path needed = std::filesystem::path(path).replace_filename(name + ".ko");
     if (std::find(std::begin(BUILT_IN), std::end(BUILT_IN), name) != std::end(BUILT_IN) ||
-        std::any_of(modules.begin(), modules.end(),
-                    [&](const Module& module) { return module.path == needed; }))
+        std::any_of(modules.begin(), modules.end(), [&](const Module& module) {
+          return module.path.filename() == needed.filename();
+        }))
       continue;
     if (const int result = load_module(needed, {}); result < 0) return result;
   }

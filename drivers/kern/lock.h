@@ -87,6 +87,8 @@ class Mutex {
   Mutex(const Mutex&) = delete;
   Mutex& operator=(const Mutex&) = delete;
   void lock(Place place = Place::current());
+  /// False, and no wait, when somebody else holds it.
+  bool try_lock(Place place = Place::current());
   void unlock(Place place = Place::current());
 
  private:

@@ -163,7 +163,6 @@ void unregister_net_device(NetDevice* device) {
   if (!drop_note("interface", KeyOf(device))) return;
   change_interface(device->name, false);
   Interface* const interface = Find(device);
-  for (Frame* frame : interface->waiting) free_frame(frame);
   std::erase_if(interfaces, [&](const auto& other) { return other.get() == interface; });
 }
 
@@ -234,6 +233,7 @@ int change_interface(const std::string& name, bool up) {
   }
   device.flags &= ~IF_UP;
   interface->watchdog.stop();
+  for (Frame* frame : std::exchange(interface->waiting, {})) free_frame(frame);
   return device.stop ? device.stop(&device) : 0;
 }
 

@@ -65,20 +65,26 @@ void FillRing(Terminal& terminal) {
     port.operations->start_tx(&port);
 }
 
-void Apply(Terminal& terminal, const SerialSettings& settings) {
+/// Gives the driver the terminal's settings, and looks whether the other side takes characters.
+void Apply(Terminal& terminal, const SerialSettings* previous) {
   SerialPort& port = *terminal.port;
-  const SerialSettings previous = std::exchange(terminal.settings, settings);
+  const SerialSettings& settings = terminal.settings;
   port.has_cts_flow = settings.rts_cts_flow;
   port.checks_carrier = !settings.local;
-  port.operations->set_termios(&port, settings, &previous);
+  port.operations->set_termios(&port, settings, previous);
+  {
+    const LockedIrq locked(port.lock);
+    const bool takes = port.operations->get_mctrl(&port) & LINE_CTS;
+    port.is_hardware_stopped = settings.rts_cts_flow && !takes;
+  }
+  FillRing(terminal);
 }
 
 int Start(Terminal& terminal) {
   SerialPort& port = *terminal.port;
   port.operations->pm(&port, 0, 3);
-  port.transmit.head = port.transmit.tail = 0;
   if (const int error = port.operations->startup(&port); error != 0) return error;
-  port.operations->set_termios(&port, terminal.settings, nullptr);
+  Apply(terminal, nullptr);
   SetLines(port, port.modem_lines | LINE_DTR | LINE_RTS);
   return 0;
 }
@@ -211,6 +217,7 @@ int open_terminal(int line) {
   if (!terminal) return -ENODEV;
   if (terminal->is_open) return 0;
   if (terminal->port->type == 0) return -EIO;  // no UART was found there
+  terminal->port->transmit.head = terminal->port->transmit.tail = 0;
   if (const int error = Start(*terminal); error != 0) return error;
   terminal->is_open = true;
   terminal->is_hung_up = false;
@@ -234,7 +241,8 @@ int close_terminal(int line) {
 int set_terminal(int line, const SerialSettings& settings) {
   Terminal* const terminal = Find(line);
   if (!terminal || !terminal->is_open) return -EIO;
-  Apply(*terminal, settings);
+  const SerialSettings previous = std::exchange(terminal->settings, settings);
+  Apply(*terminal, &previous);
   return 0;
 }
 

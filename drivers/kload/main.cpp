@@ -21,6 +21,8 @@ std::vector<std::unique_ptr<kern::Model>> models;
 
 namespace {
 
+std::vector<std::string> card_drivers;
+
 /// Ends of the program beside 0.
 constexpr int REFUSED = 1, WRONG_USE = 2, FINDING = 3;
 
@@ -56,6 +58,7 @@ void AddModel(const std::string& text) {
                  models.back() ? options.begin()->first.c_str() : name.c_str());
     std::exit(WRONG_USE);
   }
+  if (const char* const driver = sim::card_driver(name)) card_drivers.emplace_back(driver);
 }
 
 /// As it is, or among the system's modules.
@@ -109,7 +112,10 @@ int Main(int argc, char** argv) {
   std::map<std::string, std::string> parameters;
   for (int i = optind + 1; i < argc; ++i) parameters.insert(Split(argv[i]));
 
-  const int result = kern::load_module(module, parameters);
+  int result = kern::load_module(module, parameters);
+  for (const std::string& driver : card_drivers) {
+    if (result == 0) result = kern::load_module(FindModule(driver), {});
+  }
   std::cout << "load " << result << std::endl;
   if (result == 0) {
     for (std::string line; std::getline(std::cin, line);) {

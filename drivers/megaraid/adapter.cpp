@@ -26,6 +26,7 @@ KERN_PARAMETER(max_mbox_busy_wait, 0,
 mega_adapter* hba_soft_state[MAX_CONTROLLERS];
 mega_controller_info mcontroller[MAX_CONTROLLERS];
 int hba_count = 0;
+kern::SpinLock tables_lock;
 kern::ProcEntry* mega_proc_dir_entry = nullptr;
 
 namespace {
@@ -151,7 +152,7 @@ void warn_of_firmware(mega_adapter& adapter) {
         "megaraid: to protect your data, please upgrade your firmware to version\n"
         "megaraid: 3.10 or later, available from the Dell Technical Support web\n"
         "megaraid: site at\n"
-        "the address on the card's papers\n");
+        "https://www.dell.com/support\n");
   }
   if (device.subsystem_vendor == HP &&
       (device.subsystem_device == 0x60E7 || device.subsystem_device == 0x60E8) &&
@@ -420,6 +421,7 @@ int megaraid_probe_one(kern::PciDevice* device, const kern::PciId* id) {
 
 /// The tables stay without gaps: programs know controllers by their index.
 void forget_controller(const mega_adapter& adapter) {
+  const kern::LockedIrq locked(tables_lock);
   int index = 0;
   while (index < hba_count && hba_soft_state[index] != &adapter) ++index;
   for (; index + 1 < hba_count; ++index) {

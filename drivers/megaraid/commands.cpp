@@ -13,8 +13,8 @@ constexpr uint32_t BUS_BUSY = 0x20000, BAD_TARGET = 0x40000, ABORTED = 0x50000, 
 constexpr uint32_t CHECK_CONDITION = 2, RESERVATION_CONFLICT = 0x18;
 constexpr uint8_t HIDDEN = 0xF0;  ///< instead of the status of disks that belong to RAID drives
 constexpr int MOST_REPORTED = 46;
-constexpr uint32_t INTERNAL_TIME_OUT =
-    180000;  // milliseconds; rebuilding the configuration is slow
+constexpr uint32_t SECTOR = 512;
+constexpr uint32_t RESET_TIME_OUT = 30000;  // milliseconds
 
 enum ScsiOpcode : uint8_t {
   TEST_UNIT_READY = 0x00,
@@ -175,25 +175,32 @@ uint32_t number_of(const uint8_t* bytes, int count) {
   return number;
 }
 
+/// What a read or write names, in sectors; the mailbox has 16 bits for the count.
+struct Extent {
+  uint32_t block;
+  uint16_t count;
+};
+Extent extent_of(const uint8_t* cdb) {
+  switch (cdb[0]) {
+    case READ_6:
+    case WRITE_6:
+      return {number_of(cdb + 1, 3) & 0x1FFFFF, static_cast<uint16_t>(cdb[4] ? cdb[4] : 256)};
+    case READ_12:
+    case WRITE_12:
+      return {number_of(cdb + 2, 4), static_cast<uint16_t>(number_of(cdb + 8, 2))};
+    default:
+      return {number_of(cdb + 2, 4), static_cast<uint16_t>(number_of(cdb + 7, 2))};
+  }
+}
+
 void fill_transfer(mega_adapter& adapter, mega_scb& block, int drive) {
-  const ScsiCommand& command = *block.command;
-  const uint8_t* const cdb = command.cdb;
+  const uint8_t* const cdb = block.command->cdb;
+  const Extent extent = extent_of(cdb);
   MailboxHead& head = block.head;
   head.command = cdb[0] & 2 ? WRITE_DRIVE : READ_DRIVE;
   head.drive = mapped_drive(adapter, drive);
-  switch (command.cdb_length) {
-    case 6:
-      head.sectors = cdb[4] ? cdb[4] : 256;
-      head.block = number_of(cdb + 1, 3) & 0x1FFFFF;
-      break;
-    case 12:
-      head.sectors = static_cast<uint16_t>(number_of(cdb + 8, 2));
-      head.block = number_of(cdb + 2, 4);
-      break;
-    default:
-      head.sectors = static_cast<uint16_t>(number_of(cdb + 7, 2));
-      head.block = number_of(cdb + 2, 4);
-  }
+  head.sectors = extent.count;
+  head.block = extent.block;
   uint32_t address, length;
   head.segments = static_cast<uint8_t>(mega_build_sglist(adapter, block, &address, &length));
   head.address = address;
@@ -219,6 +226,9 @@ Built build_logical(mega_adapter& adapter, ScsiCommand* command, unsigned channe
   const bool passes_through = opcode == INQUIRY || opcode == READ_CAPACITY;
   if (!is_cluster_command && !passes_through && !is_transfer(opcode))
     return answer(adapter, command, BAD_TARGET);
+  // The firmware goes by the sectors alone.
+  if (is_transfer(opcode) && extent_of(command->cdb).count * SECTOR > command->length)
+    return answer(adapter, command, ERROR);
 
   mega_scb* const block = take_block(adapter, command);
   if (!block) return {nullptr, true};
@@ -234,8 +244,9 @@ Built build_logical(mega_adapter& adapter, ScsiCommand* command, unsigned channe
     record.flags = AUTOMATIC_SENSE | LOGICAL;
     record.drive = static_cast<uint8_t>(drive);
     record.sense_length = SENSE_LENGTH;
-    record.cdb_length = command->cdb_length;
-    for (int i = 0; i < command->cdb_length && i < 10; ++i) record.cdb[i] = command->cdb[i];
+    record.cdb_length =
+        command->cdb_length < sizeof record.cdb ? command->cdb_length : sizeof record.cdb;
+    for (int i = 0; i < record.cdb_length; ++i) record.cdb[i] = command->cdb[i];
     uint32_t address, length;
     record.segments = static_cast<uint8_t>(mega_build_sglist(adapter, *block, &address, &length));
     record.address = address;
@@ -366,6 +377,7 @@ void complete_id(mega_adapter& adapter, uint8_t id, uint8_t status) {
               static_cast<void*>(block ? block->command : nullptr));
     return;
   }
+  --adapter.pend_cmds;
   ScsiCommand* const command = block->command;
   if (block->state & (ABORT_REQUESTED | RESET_REQUESTED)) {
     const bool aborts = block->state & ABORT_REQUESTED;
@@ -398,7 +410,6 @@ bool take_completions(mega_adapter& adapter) {
   const int count = mailbox.count < MOST_REPORTED ? mailbox.count : MOST_REPORTED;
   mailbox.count = NONE_REPORTED;
   const uint8_t status = mailbox.status;
-  adapter.pend_cmds -= count;
   uint8_t ids[MOST_REPORTED];
   for (int i = 0; i < count; ++i) ids[i] = mailbox.completed[i];
   if (adapter.is_memory_mapped) {
@@ -439,8 +450,42 @@ int megaraid_abort_and_reset(mega_adapter& adapter, ScsiCommand* command, int re
   return result;
 }
 
+// The driver's own commands.
+
 void mega_internal_done(ScsiCommand* command) {
   adapter_of(command->device->host).int_completion.signal();
+}
+
+/// False while the firmware still has one that nobody waits for. With the mutex.
+bool start_internal(mega_adapter& adapter, const MailboxHead& head, mega_pthru_record* record) {
+  if (adapter.int_is_lost && !adapter.int_completion.wait_for(0)) return false;
+  adapter.int_is_lost = false;
+  mega_scb& block = adapter.int_scb;
+  block = {};
+  block.index = INTERNAL_ID;
+  block.state = ACTIVE;
+  block.command = &adapter.int_command;
+  block.head = head;
+  block.record = record;
+  adapter.int_device = {};
+  adapter.int_device.host = adapter.host;
+  adapter.int_command = {};
+  adapter.int_command.device = &adapter.int_device;
+  adapter.int_command.cdb[0] = INTERNAL_COMMAND;
+  megaraid_queue(&adapter.int_command, mega_internal_done);
+  return true;
+}
+
+/// Error handling must go on, so this waits neither for other users nor for a dead firmware.
+bool reset_reservations(mega_adapter& adapter) {
+  if (!adapter.int_mtx.try_lock()) return false;
+  bool is_done = false;
+  if (start_internal(adapter, make_head(CLUSTER, RESET_RESERVATIONS), nullptr)) {
+    adapter.int_is_lost = !adapter.int_completion.wait_for(RESET_TIME_OUT);
+    is_done = !adapter.int_is_lost && adapter.int_command.result == 0;
+  }
+  adapter.int_mtx.unlock();
+  return is_done;
 }
 
 }  // namespace
@@ -487,39 +532,15 @@ int megaraid_abort(ScsiCommand* command) {
 
 int megaraid_reset(ScsiCommand* command) {
   mega_adapter& adapter = adapter_of(command->device->host);
-  mega_command reservations{make_head(CLUSTER, RESET_RESERVATIONS), 0, 0, 0};
-  if (mega_internal_command(adapter, reservations) != 0) {
-    kern::log("<4>megaraid: reservation reset failed.\n");
-  } else {
-    kern::log("<6>megaraid: reservation reset.\n");
-  }
+  kern::log(reset_reservations(adapter) ? "<6>megaraid: reservation reset.\n"
+                                        : "<4>megaraid: reservation reset failed.\n");
   return megaraid_abort_and_reset(adapter, command, RESET_REQUESTED);
 }
 
 int mega_internal_command(mega_adapter& adapter, mega_command& command, mega_pthru_record* record) {
   const kern::MutexLocked locked(adapter.int_mtx);
-  if (adapter.int_is_lost) {
-    if (!adapter.int_completion.wait_for(0)) return -EIO;  // the firmware has the block still
-    adapter.int_is_lost = false;
-  }
-  mega_scb& block = adapter.int_scb;
-  block = {};
-  block.index = INTERNAL_ID;
-  block.state = ACTIVE;
-  block.command = &adapter.int_command;
-  block.head = command.head;
-  block.record = record;
-  adapter.int_device = {};
-  adapter.int_device.host = adapter.host;
-  adapter.int_command = {};
-  adapter.int_command.device = &adapter.int_device;
-  adapter.int_command.cdb[0] = INTERNAL_COMMAND;
-
-  megaraid_queue(&adapter.int_command, mega_internal_done);
-  if (!adapter.int_completion.wait_for(INTERNAL_TIME_OUT)) {
-    adapter.int_is_lost = true;
-    return -EIO;
-  }
+  if (!start_internal(adapter, command.head, record)) return -EIO;
+  adapter.int_completion.wait();
   command.status = static_cast<uint8_t>(adapter.int_command.result);
   return command.status;
 }

@@ -27,8 +27,17 @@ constexpr uint32_t ADDRESS_OFFSET = offsetof(mega_user_ioctl, command.head.addre
 
 /// Null when there is no such controller.
 mega_adapter* find_adapter(const mega_user_ioctl& request) {
+  const kern::LockedIrq locked(tables_lock);
   const int index = request.adapter ^ NUMBER_MASK;
   return index < hba_count ? hba_soft_state[index] : nullptr;
+}
+
+bool describe_adapter(const mega_user_ioctl& request, mega_controller_info* out) {
+  const kern::LockedIrq locked(tables_lock);
+  const int index = request.adapter ^ NUMBER_MASK;
+  if (index >= hba_count) return false;
+  *out = mcontroller[index];
+  return true;
 }
 
 int answer_query(const mega_user_ioctl& request) {
@@ -40,9 +49,10 @@ int answer_query(const mega_user_ioctl& request) {
       return put(&DRIVER_VERSION, sizeof DRIVER_VERSION, 0);
     case 'm':
       return put(&hba_count, sizeof hba_count, hba_count);
-    case 'g':
-      if (!find_adapter(request)) return -ENODEV;
-      return put(&mcontroller[request.adapter ^ NUMBER_MASK], sizeof(mega_controller_info), 0);
+    case 'g': {
+      mega_controller_info info;
+      return describe_adapter(request, &info) ? put(&info, sizeof info, 0) : -ENODEV;
+    }
     default:
       return -EINVAL;
   }

@@ -197,7 +197,7 @@ struct mega_adapter {
   ScsiCommand int_command;
   kern::ScsiDevice int_device;
   kern::Completion int_completion;
-  bool int_is_lost;  ///< the firmware has it still; nobody waits any more
+  bool int_is_lost;  ///< the firmware has one that nobody waits for any more
 
   kern::ProcEntry* proc_folder;
   uint32_t reports;  ///< a bit for each file that is in it
@@ -223,6 +223,7 @@ static_assert(sizeof(mega_controller_info) == 28 &&
 extern mega_adapter* hba_soft_state[MAX_CONTROLLERS];
 extern mega_controller_info mcontroller[MAX_CONTROLLERS];
 extern int hba_count;
+extern kern::SpinLock tables_lock;  ///< guards these three while controllers go
 extern kern::ProcEntry* mega_proc_dir_entry;
 extern kern::HostTemplate megaraid_template;
 extern unsigned max_cmd_per_lun;
@@ -245,7 +246,8 @@ bool megaraid_isr(int irq, void* adapter);
 /// Posts what waits. With the adapter's lock.
 void run_pending(mega_adapter& adapter);
 /// Sends a command of the driver and sleeps until it is done. `record` goes with PASSTHROUGH. The
-/// firmware's status, which also stands in the command then; negative when the firmware is dead.
+/// firmware's status, which also stands in the command then; negative while the firmware doesn't
+/// answer.
 int mega_internal_command(mega_adapter& adapter, mega_command& command,
                           mega_pthru_record* record = nullptr);
 /// The inquiry data, INQUIRY_SIZE bytes at that bus address.

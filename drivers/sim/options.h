@@ -18,6 +18,7 @@ uint32_t take_number(ModelOptions& options, std::string_view key, uint32_t value
 struct ModelType {
   const char* name;
   std::unique_ptr<kern::Model> (*make)(ModelOptions& options);
+  const char* card_driver = nullptr;
 };
 
 }  // namespace sim
