@@ -16,7 +16,7 @@ proc Read {aFile} {
   return $Text
 }
 
-set Wish desktop-quandor-wish
+set Wish ./desktop-quandor-wish
 
 # Runs the wizard in an empty home folder with these files, and a person who does what aScript says.
 # Answers what it printed.
