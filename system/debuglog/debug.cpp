@@ -128,21 +128,27 @@ void debug_setup_1(const char* config, const char* subdir) {
   closedir(folder);
 }
 
+void print(const char* format, va_list arguments) {
+  if (!db_file && db_fd == STDERR_FILENO) db_file = stderr;
+  if (!db_file) return;
+  std::vfprintf(db_file, format, arguments);
+  std::fflush(db_file);
+}
+
 /// Also when debugging is off.
 [[gnu::format(printf, 1, 2)]] void print_always(const char* format, ...) {
-  if (!db_file) return;
   va_list arguments;
   va_start(arguments, format);
-  std::vfprintf(db_file, format, arguments);
+  print(format, arguments);
   va_end(arguments);
-  std::fflush(db_file);
 }
 
 /// Takes over the path, and the descriptor unless it is -1.
 void debug_setup_2(char* path, int descriptor, const char* notation) {
   replace(db_filename, path);
   replace(db_name, text("%s", std::strrchr(path, '/') + 1));
-  if (chown(path, client_uid, client_gid) != 0) {
+  // The folder is the client user's: a name in it may be a link by now.
+  if (fchown(descriptor >= 0 ? descriptor : db_fd, client_uid, client_gid) != 0) {
     debug_printf("chown(%s, %d, %d) failed. <%s>", path, static_cast<int>(client_uid),
                  static_cast<int>(client_gid), std::strerror(errno));
   }
@@ -203,7 +209,7 @@ void debug_reopen(const char* file, const char* notation) {
   const KeepErrno keep;
   debug_setup_1(nullptr, nullptr);
   char* const path = *file == '/' ? text("%s", file) : text("%s%s", dbgdir, file);
-  const int descriptor = open(path, O_RDWR | O_APPEND);
+  const int descriptor = open(path, O_RDWR | O_APPEND | O_NOFOLLOW);
   if (descriptor < 0) error("cannot reopen %s debug file %s", get_pname(), path);
   debug_setup_2(path, descriptor, notation);
 }
@@ -261,13 +267,10 @@ void debug_close() {
 void debug_printf(const char* format, ...) {
   if (debug == 0) return;
   const KeepErrno keep;
-  if (!db_file && db_fd == STDERR_FILENO) db_file = stderr;
-  if (!db_file) return;
   va_list arguments;
   va_start(arguments, format);
-  std::vfprintf(db_file, format, arguments);
+  print(format, arguments);
   va_end(arguments);
-  std::fflush(db_file);
 }
 
 int debug_fd() { return db_fd; }

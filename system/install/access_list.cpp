@@ -28,16 +28,20 @@ bool check(int result, const char* message, const std::string& name) {
 
 }  // namespace
 
-bool set_permissions(const std::string& file, mode_t mode, const std::string& shown) {
+bool set_permissions(const std::string& file, int descriptor, mode_t mode,
+                     const std::string& shown) {
   const char* const path = file.c_str();
+  const auto set_mode = [&] {
+    return descriptor < 0 ? chmod(path, mode) : fchmod(descriptor, mode);
+  };
   const Acl acl(acl_from_mode(mode));
   if (!acl) return check(-1, "%s", shown);
-  if (acl_set_file(path, ACL_TYPE_ACCESS, acl.get()) != 0) {
-    const int result = is_unsupported(errno) ? chmod(path, mode) : -1;
+  if ((descriptor < 0 ? acl_set_file(path, ACL_TYPE_ACCESS, acl.get())
+                      : acl_set_fd(descriptor, acl.get())) != 0) {
+    const int result = is_unsupported(errno) ? set_mode() : -1;
     return check(result, "setting permissions for %s", shown);
   }
-  if ((mode & SPECIAL_BITS) != 0)
-    return check(chmod(path, mode), "preserving permissions for %s", shown);
+  if ((mode & SPECIAL_BITS) != 0) return check(set_mode(), "preserving permissions for %s", shown);
   return !S_ISDIR(mode) || check(acl_delete_def_file(path), "setting permissions for %s", shown);
 }
 
@@ -46,7 +50,7 @@ bool copy_permissions(const std::string& source, const std::string& file, mode_t
   const char* const path = file.c_str();
   const Acl acl(acl_get_file(source.c_str(), ACL_TYPE_ACCESS));
   if (!acl) {
-    if (is_unsupported(errno)) return set_permissions(file, mode, shown);
+    if (is_unsupported(errno)) return set_permissions(file, -1, mode, shown);
     return check(-1, "%s", source);
   }
   if (acl_set_file(path, ACL_TYPE_ACCESS, acl.get()) != 0) {

@@ -5,9 +5,11 @@
 
 #include <string>
 
-/// Gives the file exactly this mode: entries for further users go. Reports a failure, under the
-/// name `shown`, and answers false.
-bool set_permissions(const std::string& file, mode_t mode, const std::string& shown);
+/// Gives the file exactly this mode: entries for further users go. With a descriptor (or else -1),
+/// the name may lead elsewhere by now. Reports a failure, under the name `shown`, and answers
+/// false.
+bool set_permissions(const std::string& file, int descriptor, mode_t mode,
+                     const std::string& shown);
 
 /// Gives the file the source's entries, or as much of them as is possible, and this mode. Reports
 /// what was lost, and answers false.

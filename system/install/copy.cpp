@@ -179,6 +179,8 @@ class Copy {
   bool keep_content_attributes(const Descriptor& destination);
 
   bool keep_attributes();
+  /// `descriptor`: the open copy's, or -1.
+  bool keep_permissions(int descriptor);
   /// Reports, and answers whether the copy is good without it.
   bool lacks(const char* message) const {
     report(errno, message, {destination_});
@@ -197,6 +199,7 @@ class Copy {
   std::string free_name() const;
   Step put_in_place();
   bool make_backup();
+  bool replace_backup();
   void drop_backup() const;
   void remember_created() const;
   void remove_unfinished();
@@ -266,7 +269,9 @@ Step Copy::examine_both() {
       report(errno, "cannot stat %s", {destination_});
       return FAILED;
     }
-    is_new_ = true;
+    // A link to nothing is replaced like others. Written through, it could make a file wherever its
+    // owner wants one.
+    is_new_ = !options_.remove_before_open || lstat(destination_.c_str(), &old_) != 0;
   }
   return GO_ON;
 }
@@ -610,6 +615,8 @@ Step Copy::copy_content() {
   if (!open_destination(destination) || !copy_bytes(destination) ||
       !keep_content_attributes(destination))
     return FAILED;
+  if (!has_permissions_ && !keep_permissions(destination.get())) is_complete_ = false;
+  has_permissions_ = true;
   if (destination.close() != 0) {
     report(errno, "closing %s", {destination_});
     return FAILED;
@@ -637,8 +644,9 @@ bool Copy::open_destination(Descriptor& destination) {
   struct stat status;
   if (!replaces_ && lstat(destination_.c_str(), &status) != 0) make_beside();
   const int flags = path_ == destination_ ? O_TRUNC : O_EXCL;
-  destination = Descriptor(
-      safe_open(path_, O_WRONLY | O_CREAT | O_CLOEXEC | flags, status_.st_mode & MODE_BITS));
+  const mode_t mode = options_.force_mode ? options_.mode : status_.st_mode;
+  destination =
+      Descriptor(safe_open(path_, O_WRONLY | O_CREAT | O_CLOEXEC | flags, mode & MODE_BITS));
   if (destination.is_open()) return true;
   report(errno, "cannot create regular file %s", {destination_});
   return false;
@@ -724,7 +732,7 @@ bool Copy::keep_content_attributes(const Descriptor& destination) {
     return !is_required;
   }
   if (options_.force_mode) {
-    if (set_permissions(path_, options_.mode, destination_)) return true;
+    if (set_permissions(path_, destination.get(), options_.mode, destination_)) return true;
     report(errno, "setting ACL for %s", {destination_});
     return false;
   }
@@ -751,16 +759,19 @@ bool Copy::keep_attributes() {
         is_good &= lacks("failed to preserve ownership for %s");
     }
   }
-  if (has_permissions_) return is_good;
+  return (has_permissions_ || keep_permissions(-1)) && is_good;
+}
+
+bool Copy::keep_permissions(int descriptor) {
   bool has_mode = true;
   if (options_.keep_mode || options_.move_mode) {
     has_mode = copy_permissions(source_, path_, status_.st_mode, destination_);
   } else if (options_.force_mode) {
-    has_mode = set_permissions(path_, options_.mode, destination_);
-  } else if (mode_to_restore_ && chmod(path, *mode_to_restore_) != 0) {
+    has_mode = set_permissions(path_, descriptor, options_.mode, destination_);
+  } else if (mode_to_restore_ && chmod(path_.c_str(), *mode_to_restore_) != 0) {
     has_mode = lacks("preserving permissions for %s");
   }
-  return is_good && (has_mode || !options_.require_keep);
+  return has_mode || !options_.require_keep;
 }
 
 void Copy::make_beside() {
@@ -798,6 +809,16 @@ Step Copy::put_in_place() {
 /// The old file keeps its own name, too, where there are hard links: it is never missing.
 bool Copy::make_backup() {
   if (backup_.empty()) return true;
+  while (link(destination_.c_str(), backup_.c_str()) != 0) {
+    // Another process may have taken the number just now.
+    const std::string next = backup_name(destination_, options_.backup_type);
+    if (next == backup_) return replace_backup();
+    backup_ = next;
+  }
+  return true;
+}
+
+bool Copy::replace_backup() {
   const std::string second_name = free_name();
   const bool is_linked = link(destination_.c_str(), second_name.c_str()) == 0;
   const int result = rename((is_linked ? second_name : destination_).c_str(), backup_.c_str());

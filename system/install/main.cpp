@@ -1,6 +1,7 @@
 // Copies files to where they are used, with the mode, owner and group that they need there, and
 // makes directories.
 
+#include <fcntl.h>
 #include <getopt.h>
 #include <grp.h>
 #include <libintl.h>
@@ -389,13 +390,14 @@ bool install_file(const Settings& settings, const std::string& source,
   if (!copy(source, destination, false, settings.copying, copy_into_self)) return false;
   if (settings.strips) strip(destination);
 
-  const char* const name = destination.c_str();
+  // Whoever else can write to the directory may have put a link there.
+  const int file = safe_open(destination, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
   bool success = true;
   // In this order: a new owner takes set-id bits away.
-  if (chown(name, settings.owner, settings.group) != 0) {
+  if (file < 0 || fchown(file, settings.owner, settings.group) != 0) {
     report(errno, "cannot change ownership of %s", {destination});
     success = false;
-  } else if (chmod(name, settings.mode) != 0) {
+  } else if (fchmod(file, settings.mode) != 0) {
     report(errno, "cannot change permissions of %s", {destination});
     success = false;
   }
@@ -404,11 +406,12 @@ bool install_file(const Settings& settings, const std::string& source,
   // The copy of a regular file has its times already, unless `strip` has written to it.
   if (settings.copying.keep_times && (settings.strips || !S_ISREG(status.st_mode))) {
     const timespec times[] = {status.st_atim, status.st_mtim};
-    if (set_times(-1, name, times) != 0) {
+    if (set_times(file, nullptr, times) != 0) {
       report(errno, "cannot set time stamps for %s", {destination});
       success = false;
     }
   }
+  if (file >= 0) close(file);
   return success;
 }
 

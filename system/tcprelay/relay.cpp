@@ -1,7 +1,6 @@
 #include "system/tcprelay/relay.h"
 
 #include <arpa/inet.h>
-#include <poll.h>
 #include <sys/socket.h>
 #include <syslog.h>
 #include <unistd.h>
@@ -12,6 +11,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <thread>
 
 int verbosity = 0;
 
@@ -101,14 +101,17 @@ void relay(const Connection& connection, const sockaddr_in& target) {
   socklen_t size = sizeof own;
   if (getsockname(far, reinterpret_cast<sockaddr*>(&own), &size) != 0) fail_call("getsockname");
 
-  const Route from_peer{connection.peer, connection.local};
-  const Route to_peer{connection.local, connection.peer};
-  const Route to_far{own, target}, from_far{target, own};
-  pollfd ends[2] = {{connection.socket, POLLIN, 0}, {far, POLLIN, 0}};
-  for (;;) {
-    if (poll(ends, 2, -1) <= 0) continue;
-    if (ends[0].revents && !pass_on(connection.socket, from_peer, far, to_far)) break;
-    if (ends[1].revents && !pass_on(far, from_far, connection.socket, to_peer)) break;
-  }
+  // Each direction has its own thread: a side that writes much before it reads would stop both.
+  const auto copy = [&](int source, const Route& incoming, int sink, const Route& outgoing) {
+    while (pass_on(source, incoming, sink, outgoing)) {
+    }
+    shutdown(source, SHUT_RDWR);  // ends the other direction, too
+    shutdown(sink, SHUT_RDWR);
+  };
+  std::thread back([&] {
+    copy(far, {target, own}, connection.socket, {connection.local, connection.peer});
+  });
+  copy(connection.socket, {connection.peer, connection.local}, far, {own, target});
+  back.join();
   close(far);
 }

@@ -1,5 +1,6 @@
 #include "system/tillbox/mkdirs.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -52,8 +53,8 @@ class DirectoryMaker {
   }
 
   /// Gives the last directory its owner and mode. It is called `shown` in messages.
-  bool finish(const std::string& name, const std::string& shown) const {
-    bool success = change_owner(name, shown);
+  bool finish(const std::string& name, const std::string& shown, int flags = 0) const {
+    bool success = change_owner(name, shown, flags);
     if ((wanted_.mode & SPECIAL_BITS) != 0 && chmod(name.c_str(), wanted_.mode) != 0) {
       report(errno, "cannot change permissions of %s", {shown});
       success = false;
@@ -81,7 +82,7 @@ class DirectoryMaker {
       if (error == 0) {
         announce(prefix);
         if (protects) protected_.push_back(prefix);
-        if (!change_owner(name, prefix)) return false;
+        if (!change_owner(name, prefix, AT_SYMLINK_NOFOLLOW)) return false;
       }
       if (walks_ ? chdir(name.c_str()) != 0 : error != 0 && !is_directory(name)) {
         if (error == 0) {
@@ -98,15 +99,17 @@ class DirectoryMaker {
 
   bool make_last() {
     const std::string name = reachable(path_.size());
+    int flags = AT_SYMLINK_NOFOLLOW;
     if (mkdir(name.c_str(), wanted_.mode) != 0) {
       const int error = errno;
       if (!is_directory(name)) {
         report(error, "cannot create directory %s", {path_});
         return false;
       }
+      flags = 0;
     }
     announce(path_);
-    return finish(name, path_);
+    return finish(name, path_, flags);
   }
 
   /// The name, from here, of the component that begins at `last_` and ends there.
@@ -122,8 +125,11 @@ class DirectoryMaker {
     return wanted_.owner != static_cast<uid_t>(-1) || wanted_.group != static_cast<gid_t>(-1);
   }
 
-  bool change_owner(const std::string& name, const std::string& shown) const {
-    if (!changes_owner() || chown(name.c_str(), wanted_.owner, wanted_.group) == 0) return true;
+  /// `flags`: AT_SYMLINK_NOFOLLOW for a new directory. The parent's owner may have replaced it.
+  bool change_owner(const std::string& name, const std::string& shown, int flags) const {
+    if (!changes_owner() ||
+        fchownat(AT_FDCWD, name.c_str(), wanted_.owner, wanted_.group, flags) == 0)
+      return true;
     report(errno, "cannot change owner and/or group of %s", {shown});
     return false;
   }

@@ -30,7 +30,7 @@ struct Folder {
 // nftw hands nothing on to its callbacks.
 std::string from, to;
 bool verbose = false, failed = false;
-std::vector<Folder> made;       ///< parents first
+std::vector<Folder> closed;     ///< new ones, open until all is in them; parents first
 std::set<std::string> unmoved;  ///< folders of `from` that have no counterpart
 
 void report(const char* format, const std::string& path, int error) {
@@ -38,17 +38,26 @@ void report(const char* format, const std::string& path, int error) {
   failed = true;
 }
 
+void set_mode(const std::string& folder, mode_t mode) {
+  if (chmod(folder.c_str(), mode) != 0) report("Could not set mode of %s: %s\n", folder, errno);
+}
+
 void make_folder(const char* path, const std::string& destination, const struct stat& status) {
-  // Ours to write into until the content is there.
-  if (mkdir(destination.c_str(), status.st_mode | S_IRWXU) != 0) {
+  if (mkdir(destination.c_str(), S_IRWXU) != 0) {
     report("Could not make directory %s: %s\n", destination, errno);
-    std::error_code ignored;
-    if (!std::filesystem::is_directory(destination, ignored)) unmoved.insert(path);
+    // Only the user's own TO may be a link to a folder: others can lead anywhere.
+    const auto examine = path == from ? stat : lstat;
+    struct stat existing;
+    if (examine(destination.c_str(), &existing) != 0 || !S_ISDIR(existing.st_mode))
+      unmoved.insert(path);
     return;
   }
-  if (chown(destination.c_str(), status.st_uid, status.st_gid) != 0)
+  if (lchown(destination.c_str(), status.st_uid, status.st_gid) != 0)
     report("Could not set owner of %s: %s\n", destination, errno);
-  made.push_back({destination, status.st_mode & 07777});
+  // At once: when the program is ended early, the next run finds the folder there and leaves it.
+  const mode_t mode = status.st_mode & 07777;
+  set_mode(destination, mode | S_IRWXU);
+  if ((mode & S_IRWXU) != S_IRWXU) closed.push_back({destination, mode});
 }
 
 void move_file(const char* path, const std::string& destination) {
@@ -67,10 +76,13 @@ void move_file(const char* path, const std::string& destination) {
   if (status != 0) failed = true;
 }
 
-int move_entry(const char* path, const struct stat* status, int type, FTW*) {
+int move_entry(const char* path, const struct stat* status, int type, FTW* place) {
   if (verbose) std::puts(path);
   const std::string destination = to + (path + from.size());
-  if (type == FTW_D || type == FTW_DNR) {
+  const bool is_folder = type == FTW_D || type == FTW_DNR;
+  if (place->level > 0 && unmoved.contains(std::string(path, place->base - 1))) {
+    if (is_folder) unmoved.insert(path);
+  } else if (is_folder) {
     make_folder(path, destination, *status);
   } else {
     move_file(path, destination);
@@ -86,14 +98,24 @@ int remove_folder(const char* path, const struct stat*, int type, FTW*) {
   return 0;
 }
 
-/// Moving a folder into itself would never end, and one onto itself would remove what is empty.
 bool is_inside(const std::string& inner, const std::string& outer) {
   std::error_code error;
-  std::filesystem::path path = std::filesystem::weakly_canonical(inner, error);
+  std::filesystem::path path =
+      std::filesystem::weakly_canonical(std::filesystem::absolute(inner, error), error);
   for (;; path = path.parent_path()) {
     if (std::filesystem::equivalent(path, outer, error)) return true;
     if (path == path.parent_path()) return false;
   }
+}
+
+/// Whether something in `from` would get a place there: the walk would meet it again, or it would
+/// replace what is yet to be moved.
+bool meets_itself() {
+  if (is_inside(to, from)) return true;
+  std::error_code error;
+  const std::filesystem::path way = std::filesystem::relative(from, to, error);
+  return !way.empty() && *way.begin() != ".." &&
+         std::filesystem::exists(std::filesystem::symlink_status(from / way, error));
 }
 
 [[noreturn]] void refuse(const char* program) {
@@ -122,24 +144,22 @@ int main(int argc, char** argv) {
         refuse(argv[0]);
     }
   }
-  if (optind + 2 != argc) refuse(argv[0]);
+  // Files of an empty TO would go to "/".
+  if (optind + 2 != argc || !*argv[optind + 1]) refuse(argv[0]);
   from = argv[optind];
   to = argv[optind + 1];
   while (from.size() > 1 && from.back() == '/') from.pop_back();
 
   struct stat status;
   const bool is_folder = lstat(from.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
-  if (is_folder && is_inside(to, from)) {
+  if (is_folder && meets_itself()) {
     std::fprintf(stderr, "Could not move %s into itself\n", from.c_str());
     return 1;
   }
-  umask(0);
   const int walk = nftw(from.c_str(), move_entry, 100, FTW_PHYS);
+  for (auto folder = closed.rbegin(); folder != closed.rend(); ++folder)
+    set_mode(folder->path, folder->mode);
   if (walk != 0) return walk;
-  for (auto folder = made.rbegin(); folder != made.rend(); ++folder) {
-    if (chmod(folder->path.c_str(), folder->mode) != 0)
-      report("Could not set mode of %s: %s\n", folder->path, errno);
-  }
   if (is_folder) {
     const int second = nftw(from.c_str(), remove_folder, 100, FTW_PHYS | FTW_DEPTH);
     if (second != 0) return second;

@@ -76,10 +76,13 @@ TEST(Copy, ReplacesOrRewritesTheOldFile) {
       {"chmod 444 f; powerless copy-driver -- g f; powerless copy-driver "
        "remove_after_failed_open -- g f; cat f hard",
        "copy: cannot create regular file `f': Permission denied\nnew\nold\n= 0\n"},
-      // The target of a link is written, or made.
+      // The target of a link is written, or made; but a link that is to go leads nowhere.
       {"copy-driver follow_links=4 -- g soft && cat f; ln -s target empty; copy-driver "
-       "follow_links=4 remove_before_open -- g empty && cat target",
+       "follow_links=4 -- g empty && cat target",
        "new\nnew\n= 0\n"},
+      {"ln -s target empty; copy-driver follow_links=4 remove_before_open backup_type=1 -- g empty "
+       "&& cat empty && readlink empty~; ls target",
+       "new\ntarget\nls: cannot access 'target': No such file or directory\n= 2\n"},
       {"echo x >g~; copy-driver verbose backup_type=1 -- f g && cat g g~",
        "`f' -> `g' (backup: `g~')\nold\nnew\n= 0\n"},
       {"copy-driver backup_type=1 -- f g~; copy-driver backup_type=1 -- ./g~ g; cat g g~",

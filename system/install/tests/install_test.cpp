@@ -99,6 +99,8 @@ TEST(Install, MakesBackups) {
        "cat b",
        "a\nlonger than a\na\n= 0\n"},
       {"install --backup=t a b && install -b a b && ls b*", "b\nb.~1~\nb.~2~\n= 0\n"},
+      // At the same time, none takes another's number.
+      {"for i in {1..20}; do install --backup=t a b & done; wait; grep -q b b.*", "= 0\n"},
       {"VERSION_CONTROL=numbered install -b a b && VERSION_CONTROL=off install -b b a; ls",
        "a\nb\nb.~1~\nd\n= 0\n"},
       {"VERSION_CONTROL=n install -b a b; ls | wc -l",
@@ -157,6 +159,19 @@ TEST(Install, LosesNothingToASignal) {
       EXPECT_EQ(run("ls -A d"), "f\n= 0\n") << signal;
     }
   }
+}
+
+TEST(Install, GivesNothingAwayThroughALink) {
+  if (!CanGiveFilesAway()) GTEST_SKIP();
+  const WorkFolder run;
+  run("mkdir d; mkfifo pipe; echo secret >secret; chmod 600 secret");
+  // Somebody else who can write to `d` replaces the copy while it grows.
+  EXPECT_EQ(
+      run("install -o 1 pipe d/f & exec 3>pipe; until [ \"$(ls -A d)\" ]; do sleep 0.01; done\n"
+          "name=d/$(ls -A d); rm $name; ln -s ../secret $name; exec 3>&-; wait $!\n"
+          "stat -c '%a %u' secret"),
+      "install: cannot change ownership of `d/f': Too many levels of symbolic links\n"
+      "600 0\n= 0\n");
 }
 
 TEST(Install, LosesNothingToAnUnreadableSource) {

@@ -2,6 +2,7 @@
 #include <sys/socket.h>
 
 #include <regex>
+#include <thread>
 
 #include "support/command.h"
 #include "support/running_program.h"
@@ -77,6 +78,38 @@ TEST(Tcprelay, RelaysBothWays) {
   EXPECT_EQ(Receive(ends[0], 14), "there and back");
   close(ends[0]);
   EXPECT_EQ(relaying.Wait(), 0);
+}
+
+TEST(Tcprelay, RelaysToASideThatIsBusyWriting) {
+  const int listener = socket(AF_INET, SOCK_STREAM, 0);
+  ASSERT_EQ(listen(listener, 1), 0);
+  sockaddr_in target;
+  socklen_t size = sizeof target;
+  ASSERT_EQ(getsockname(listener, reinterpret_cast<sockaddr*>(&target), &size), 0);
+  int ends[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+  house::Process relaying([&] {
+    close(ends[0]);
+    relay({ends[1], {}, {}}, target);
+  });
+  close(ends[1]);
+  const int far = accept(listener, nullptr, nullptr);
+
+  // More than all buffers on the way can hold.
+  const std::string much(32 << 20, 'x');
+  std::thread far_side([&] {
+    EXPECT_EQ(send(far, much.data(), much.size(), 0), ssize_t(much.size()));
+    EXPECT_TRUE(Receive(far, much.size()) == much);
+    close(far);
+  });
+  std::thread writing(
+      [&] { EXPECT_EQ(send(ends[0], much.data(), much.size(), 0), ssize_t(much.size())); });
+  EXPECT_TRUE(Receive(ends[0], much.size()) == much);
+  writing.join();
+  far_side.join();
+  EXPECT_EQ(relaying.Wait(), 0);
+  close(ends[0]);
+  close(listener);
 }
 
 TEST(Tcprelay, DoesNotRelayToItself) {

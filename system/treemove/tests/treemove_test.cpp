@@ -42,6 +42,11 @@ TEST(Treemove, KeepsWhatCannotBeMoved) {
   run("mkdir -p from/empty from/sub/deep; touch from/sub/file");
   EXPECT_EQ(run("treemove from from/sub/new"), "Could not move from into itself\n1\n");
   EXPECT_EQ(run("treemove from from/"), "Could not move from into itself\n1\n");
+  EXPECT_EQ(run("cd from; treemove . new"), "Could not move . into itself\n1\n");
+  // The inner folder would get the outer one's place, with some of its files in it yet.
+  EXPECT_EQ(run("mkdir -p a/b/b; treemove a/b a; find a"),
+            "Could not move a/b into itself\na\na/b\na/b/b\n0\n");
+  EXPECT_THAT(run("treemove from ''"), testing::StartsWith("Usage: "));
   EXPECT_EQ(run("treemove none to"), "255\n");
 
   // Nothing can be made there: not even an empty folder may go.
@@ -55,6 +60,11 @@ TEST(Treemove, KeepsWhatCannotBeMoved) {
               testing::HasSubstr("Could not make directory to: File exists\n"));
   EXPECT_EQ(run("find from to | sort"),
             "from\nfrom/sub\nfrom/sub/deep\nfrom/sub/file\nto\nto/empty\nto/sub\n0\n");
+
+  // A link in its place may be somebody else's, and lead anywhere.
+  run("rm to/sub; mkdir elsewhere; ln -s ../elsewhere to/sub");
+  EXPECT_EQ(run("treemove from to 2>/dev/null; find from elsewhere | sort"),
+            "elsewhere\nfrom\nfrom/sub\nfrom/sub/deep\nfrom/sub/file\n0\n");
 
   EXPECT_EQ(run("treemove a"),
             "Usage: treemove [-v] FROM TO\nTry 'treemove --help' for more information.\n1\n");
