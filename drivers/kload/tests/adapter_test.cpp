@@ -18,8 +18,8 @@ namespace {
 struct Setup {
   const char* name;
   const char* module;
-  const char* model;                ///< with its keys
-  int accesses;                     ///< of ports or device memory, to read one sector; 0: any number
+  const char* model;  ///< with its keys
+  int accesses;       ///< of ports or device memory, to read one sector; 0: any number
   const char* small_model = model;  ///< for which the driver acquires fewer than 40 things
 };
 const Setup SETUPS[] = {
