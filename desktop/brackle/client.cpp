@@ -35,6 +35,10 @@ Window Client::parent() const {
 
 bool Client::isActive() const { return manager_.active == this; }
 
+bool Client::belongsToActive() const {
+  return isTransient() && manager_.active && manager_.active->window_ == transient_for_;
+}
+
 void Client::manage() {
   Display* const display = manager_.display();
   XSelectInput(display, window_,
@@ -71,7 +75,7 @@ void Client::manage() {
     XMapWindow(display, window_);
     border_.map();
     setState(NormalState);
-    if (isTransient() && manager_.active && manager_.active->window_ == transient_for_) {
+    if (belongsToActive()) {
       activate();
       raise();
     }
@@ -387,6 +391,7 @@ void Client::mapRequest() {
     }
     XMapWindow(manager_.display(), window_);
     raise();
+    if (belongsToActive()) activate();
   }
 }
 
@@ -409,14 +414,15 @@ void Client::unmap(const XUnmapEvent& event) {
 
 void Client::configureRequest(const XConfigureRequestEvent& event) {
   if (event.window != window_) return;
-  applyGravity(true);
+  const bool had_frame = border_.exists();  // else `manage` counts in gravity
+  if (had_frame) applyGravity(true);
   if (event.value_mask & CWX) x_ = event.x;
   if (event.value_mask & CWY) y_ = event.y;
   if (event.value_mask & CWWidth) width_ = std::min(event.width, LONGEST);
   if (event.value_mask & CWHeight) height_ = std::min(event.height, LONGEST);
   if (event.value_mask & CWBorderWidth) border_width_ = event.border_width;
   const int outer_x = x_, outer_y = y_;
-  applyGravity(false);
+  if (had_frame) applyGravity(false);
 
   const bool framed = state_ != WithdrawnState;
   XWindowChanges changes = {};

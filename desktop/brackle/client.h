@@ -81,6 +81,8 @@ class Client {
   /// X counts with 16 bits, and the frame adds something.
   static constexpr int LONGEST = 32000;
 
+  /// Whether it is a dialog of the active window.
+  bool belongsToActive() const;
   void readSizeHints();
   void readTransientFor();
   void readProtocols();

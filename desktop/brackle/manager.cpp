@@ -132,7 +132,11 @@ Manager::~Manager() {
 }
 
 void Manager::run() {
-  for (XEvent event; waitForEvent(event);) dispatch(event);
+  for (XEvent event; waitForEvent(event);) {
+    const bool had_focus = active != nullptr;
+    dispatch(event);
+    if (had_focus && !active) activateUnderPointer();
+  }
   std::fputs("Brackle: signal caught, exiting\n", stderr);
 }
 
@@ -366,6 +370,15 @@ void Manager::openRootMenu(const XButtonEvent& press) {
   } else {
     listed.item(chosen - 1)->unhide();
   }
+}
+
+/// The pointer may have been there all the time, so that no event tells of it.
+void Manager::activateUnderPointer() {
+  Window ignored, frame = None;
+  int x, y;
+  unsigned buttons;
+  XQueryPointer(display(), root(), &ignored, &frame, &x, &y, &x, &y, &buttons);
+  if (Client* const client = find(frame)) client->activate();
 }
 
 /// In a process that belongs to nobody: it outlives the manager.

@@ -75,6 +75,7 @@ class Manager {
   void review(Window window, bool destroyed = false);
   void buttonPress(const XButtonEvent& event);
   void cycleFocus(bool active_first);
+  void activateUnderPointer();
   void openRootMenu(const XButtonEvent& press);
   void startTerminal();
 

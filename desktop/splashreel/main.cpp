@@ -59,8 +59,7 @@ struct Settings {
   int console = -1;  ///< the only one to draw on, from 0; -1: any
 };
 
-enum State { STOP, PLAY, FADE };
-volatile std::sig_atomic_t state = PLAY;
+volatile std::sig_atomic_t must_stop = 0, must_fade = 0;
 
 int terminal = -1;
 
@@ -84,12 +83,17 @@ class Player {
   bool play(const char* file);
   /// Before the next file: nothing of this one is left to draw.
   void clear() { canvas_.clear(); }
+  /// Puts back what the pictures cover.
+  void restore();
 
  private:
   static Player& of(mng_handle handle) { return *static_cast<Player*>(mng_get_userdata(handle)); }
 
   // What libmng calls.
-  static mng_ptr allocate(mng_size_t size) { return std::calloc(1, size); }
+  static mng_ptr allocate(mng_size_t size) {
+    constexpr mng_size_t LARGEST = 1 << 28;  // a damaged file would take all the memory
+    return size > LARGEST ? nullptr : std::calloc(1, size);
+  }
   static void release(mng_ptr memory, mng_size_t) { std::free(memory); }
   static mng_bool open(mng_handle handle) { return of(handle).open_file(); }
   static mng_bool close(mng_handle handle) {
@@ -115,10 +119,13 @@ class Player {
   static mng_bool report(mng_handle handle, mng_int32 code, mng_int8 severity, mng_chunkid chunk,
                          mng_uint32 sequence, mng_int32 extra_1, mng_int32 extra_2, mng_pchar text);
 
+  bool is_shown() const {
+    return settings_.console < 0 || foreground_console() == settings_.console;
+  }
   mng_bool open_file();
   void wait_for_frame();
-  /// Moves, and fades when it is time.
-  void advance();
+  /// Moves, and fades when it is time. False when nothing is left to see.
+  bool advance();
 
   Screen& screen_;
   const Settings settings_;
@@ -168,6 +175,7 @@ mng_bool Player::read(mng_handle handle, mng_ptr out, mng_uint32 wanted, mng_uin
 mng_bool Player::process_header(mng_handle handle, mng_uint32 width, mng_uint32 height) {
   constexpr mng_uint32 LARGEST = 1 << 15;
   if (width == 0 || height == 0 || width > LARGEST || height > LARGEST) return MNG_FALSE;
+  of(handle).restore();  // the last file's rectangle has another size
   Canvas& canvas = of(handle).canvas_;
   canvas.width = static_cast<int>(width);
   canvas.height = static_cast<int>(height);
@@ -183,8 +191,7 @@ mng_bool Player::process_header(mng_handle handle, mng_uint32 width, mng_uint32 
 mng_bool Player::refresh(mng_handle handle, mng_uint32, mng_uint32, mng_uint32, mng_uint32) {
   Player& player = of(handle);
   Canvas& canvas = player.canvas_;
-  if (player.settings_.console >= 0 && foreground_console() != player.settings_.console)
-    return MNG_TRUE;
+  if (!player.is_shown()) return MNG_TRUE;
   if (!player.screen_.has_saved()) {
     try {
       player.screen_.save(player.x_, player.y_, canvas.width, canvas.height);
@@ -206,20 +213,26 @@ mng_bool Player::report(mng_handle handle, mng_int32 code, mng_int8, mng_chunkid
   return MNG_FALSE;
 }
 
+void Player::restore() {
+  if (is_shown()) screen_.restore();
+  screen_.forget();  // another console has other things there
+}
+
 void Player::wait_for_frame() {
   const timespec time{delay_ / 1000, static_cast<long>(delay_ % 1000) * 1'000'000};
   delay_ = 0;
   nanosleep(&time, nullptr);  // a signal may want something else
 }
 
-void Player::advance() {
+bool Player::advance() {
   x_ += settings_.x_step;
   y_ += settings_.y_step;
   if (frames_ > 1) --frames_;
-  if (frames_ == 0 || frames_ == 1) state = FADE;
-  if (state != FADE) return;
-  if (opacity_ == 0) state = STOP;
+  if (frames_ == 0 || frames_ == 1) must_fade = 1;
+  if (!must_fade) return true;
+  const bool was_visible = opacity_ > 0;
   opacity_ = std::max(0, opacity_ - settings_.fade_step);
+  return was_visible;
 }
 
 bool Player::play(const char* file) {
@@ -244,11 +257,11 @@ bool Player::play(const char* file) {
   mng_setcb_refresh(handle.get(), refresh);
 
   mng_retcode result = mng_readdisplay(handle.get());
-  while (result == MNG_NEEDTIMERWAIT && delay_ > 0 && state != STOP) {
+  while (result == MNG_NEEDTIMERWAIT && delay_ > 0 && !must_stop) {
     wait_for_frame();
-    if (state == STOP) return true;
+    if (must_stop) break;
     result = mng_display_resume(handle.get());
-    advance();
+    if (!advance()) break;
   }
   return result == MNG_NOERROR || result == MNG_NEEDTIMERWAIT;
 }
@@ -264,7 +277,7 @@ void handle_signals(const Settings& settings) {
     return;
   }
   struct sigaction action = {};
-  action.sa_handler = [](int signal) { state = signal == SIGTERM ? STOP : FADE; };
+  action.sa_handler = [](int signal) { (signal == SIGTERM ? must_stop : must_fade) = 1; };
   sigaction(SIGINT, &action, nullptr);
   sigaction(SIGTERM, &action, nullptr);
 }
@@ -348,14 +361,14 @@ int main(int argc, char** argv) {
   handle_signals(settings);
   Player player(screen, settings);
   bool is_whole = true;
-  for (int i = optind; i < argc && state != STOP; ++i) {
+  for (int i = optind; i < argc && !must_stop; ++i) {
     if (settings.verbose) std::fprintf(stderr, "playing %s\n", argv[i]);
     is_whole &= player.play(argv[i]);
-    if (i + 1 == argc || state == STOP) break;
+    if (i + 1 == argc || must_stop) break;
     if (settings.waits_for_signal) wait_for_signal();
     player.clear();
-    state = PLAY;
+    must_fade = 0;
   }
-  screen.restore();
+  player.restore();
   return is_whole ? 0 : 1;
 }

@@ -114,7 +114,6 @@ void Screen::restore() {
                 &background_[pixel * (size_t{1} * row * saved_width_ + part.left)],
                 pixel * (part.right - part.left));
   }
-  background_.clear();
 }
 
 void Screen::draw(const Canvas& canvas, int x, int y, int opacity) {

@@ -28,8 +28,9 @@ class Screen {
   /// Keeps what stands there now, as much of it as lies on the screen.
   void save(int x, int y, int width, int height);
   bool has_saved() const { return !background_.empty(); }
-  /// Puts it back, and forgets it.
+  /// Puts it back.
   void restore();
+  void forget() { background_.clear(); }
 
   /// Draws the picture over the saved background, at a place that may be another one. Opacity is in
   /// percent. Nothing is read from the screen.

@@ -1,9 +1,10 @@
 // What users run as the X server. It is installed set-user-ID root: it decides who may start the
 // real server, and becomes that.
 //
-// Of its caller it uses the arguments, standard input (is it a console?), and the variables in
-// KEPT_VARIABLES. All else comes from /etc/X11.
+// Of its caller it uses the arguments, standard input (is it a console?), the mask for new files,
+// and the variables in KEPT_VARIABLES. All else comes from /etc/X11.
 
+#include <fcntl.h>
 #include <strings.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
@@ -108,7 +109,9 @@ bool is_on_console() {
     std::fputs("X: cannot stat stdin\n", stderr);
     return false;
   }
-  return S_ISCHR(status.st_mode) && major(status.st_rdev) == 4 && minor(status.st_rdev) < 64;
+  // Everybody can have a descriptor that only names a console.
+  return (fcntl(STDIN_FILENO, F_GETFL) & O_PATH) == 0 && S_ISCHR(status.st_mode) &&
+         major(status.st_rdev) == 4 && minor(status.st_rdev) < 64;
 }
 
 bool is_admitted(Allowed allowed) {
@@ -118,7 +121,7 @@ bool is_admitted(Allowed allowed) {
 
 // The server.
 
-/// Where the link leads, seen from /etc/X11.
+/// Where the link leads, which may be seen from /etc/X11.
 std::string find_server() {
   struct stat status;
   if (lstat(SERVER, &status) != 0)
@@ -133,11 +136,12 @@ std::string find_server() {
       fail("X: %s points back to X wrapper executable, aborting.\n", SERVER);
   }
   if (access(SERVER, X_OK) != 0) fail("%s is not executable\n", SERVER);
-  return target[0] == '/' ? target : std::string(FOLDER) + "/" + target;
+  return target;
 }
 
 /// Answers only when the server can't be started.
 void become(const std::string& server, char** argv) {
+  const std::string path = server[0] == '/' ? server : std::string(FOLDER) + "/" + server;
   std::vector<char*> environment;
   for (char** variable = environ; *variable; ++variable) {
     const size_t length = std::strcspn(*variable, "=");
@@ -148,7 +152,7 @@ void become(const std::string& server, char** argv) {
   }
   environment.push_back(const_cast<char*>(PATH));
   environment.push_back(nullptr);
-  execve(server.c_str(), argv, environment.data());
+  execve(path.c_str(), argv, environment.data());
 }
 
 void drop_privileges(const char* message) {
@@ -165,7 +169,8 @@ void prepare_sockets() {
     (void)!chown(SOCKETS, 0, 0);
     (void)!chmod(SOCKETS, SOCKETS_MODE);
   }
-  umask(mask);
+  // What the server writes as root stays root's.
+  umask(mask | 022);
   struct stat status;
   if (lstat(SOCKETS, &status) != 0)
     fail("X: cannot stat %s (%s), aborting.\n", SOCKETS, std::strerror(errno));

@@ -227,6 +227,10 @@ TEST_F(Brackle, FramesGoAroundTheWindows) {
 
   XMoveResizeWindow(display_, window, 300, 200, 310, 220);
   ExpectPlace(window, {300 + LEFT, 200 + TOP, 310, 220});
+  const Window placed_late = Create({0, 0, 100, 100}, "name");
+  XMoveWindow(display_, placed_late, 300, 200);
+  Map(placed_late);
+  ExpectPlace(placed_late, {300 + LEFT, 200 + TOP, 100, 100});
 }
 
 TEST_F(Brackle, TabsShowWhatTheyCanOfEveryName) {
@@ -299,6 +303,19 @@ TEST_F(Brackle, TheMouseMovesAndResizes) {
   EXPECT_FALSE(IsAbove(below, window));
   Mouse(At(place.x + 10, place.y + 190));
   ASSERT_TRUE(WaitFor([&] { return Focus() == window; }));
+}
+
+TEST_F(Brackle, TheFocusComesBackFromADialog) {
+  const Window window = Open({100, 50, 300, 200});
+  Enter(window);
+  const Window dialog = Create({600, 400, 100, 100}, "dialog");
+  XSetTransientForHint(display_, dialog, window);
+  for (const auto close : {XUnmapWindow, XDestroyWindow}) {
+    Map(dialog);
+    ASSERT_TRUE(WaitFor([&] { return Focus() == dialog; }));
+    close(display_, dialog);
+    EXPECT_TRUE(WaitFor([&] { return Focus() == window; }));
+  }
 }
 
 TEST_F(Brackle, TheTabsButtonHidesAndCloses) {

@@ -58,6 +58,17 @@ TEST_F(Reel, FadesAndEndsBySignals) {
   }
 }
 
+TEST_F(Reel, PlaysALargerFileAfterOneThatFaded) {
+  const std::string red = Animation("red", "xc:red xc:red", "-loop 0 -delay 1"),
+                    large = Animation("large", "xc:blue -resize 300x300!");
+  RunningProgram program("Splashreel -v -s -x 0 -y 0 -l 2 -d 50 " + red + " " + large + " " + red);
+  EXPECT_TRUE(program.Says("playing " + red));
+  program.Signal(SIGUSR1);
+  EXPECT_TRUE(Shows(7, 7, "0000fe"));
+  EXPECT_EQ(program.End(SIGUSR1), 0);
+  EXPECT_EQ(Pixel(7, 7), "000000");
+}
+
 TEST_F(Reel, OnlyOnItsConsole) {
   const std::string red = Animation("red", "xc:red"), blue = Animation("blue", "xc:blue");
   for (const auto& [console, pixel] : {std::pair{"2", "000000"}, {"3", "fe0000"}}) {

@@ -14,17 +14,18 @@ std::string Start(const std::string& config, const std::string& line) {
   const house::ScratchFolder scratch;
   const std::string script = scratch.write("script", R"(
     set -e
+    renice -n 0 $$ >/dev/null  # the server's priority counts from there
     mount -t tmpfs none /etc/X11; cd /etc/X11
     cp "$HOUSE_BUILD/bin/xgate" .; chmod 4755 xgate
     cat >server <<'END'
 #!/bin/bash -p
-echo "arguments: $*; user $EUID of $UID; $(nice); $PWD; ${HOME-no home} ${EVIL-clean}"
+echo "arguments: $*; user $EUID of $UID; $(nice); $PWD; ${HOME-no home} $(umask) ${EVIL-clean}"
 END
     chmod +x server; ln -s server X
     )" + (config.empty() ? "" : "printf '" + config + "' >xgate.config\n") +
                                                          R"(
     mount -t tmpfs -o mode=1777 none /tmp
-    user() { EVIL=1 HOME=/home setpriv --reuid=65534 --regid=65534 --clear-groups "$@"; }
+    user() { umask 0; EVIL=1 HOME=/home setpriv --reuid=65534 --regid=65534 --clear-groups "$@"; }
     set +e
     )" + line + "\necho $?");
   return house::Run("unshare -m bash " + script).output;
@@ -39,10 +40,15 @@ TEST(Xgate, AdmitsWhomTheConfigurationNames) {
               testing::AllOf(HasSubstr("unable to open wrapper config file /etc/X11/xgate.config"),
                              HasSubstr(REFUSED)));
   EXPECT_EQ(Start("# everybody\n allowed_users = anybody  \n", "user ./xgate :1 -dpi 96"),
-            "arguments: :1 -dpi 96; user 0 of 65534; 0; /etc/X11; /home clean\n0\n");
+            "arguments: :1 -dpi 96; user 0 of 65534; 0; /etc/X11; /home 0022 clean\n0\n");
   EXPECT_EQ(Start("allowed_users=Console\n", "user ./xgate </dev/null"), REFUSED);
   EXPECT_EQ(Start("allowed_users=Console\n", "user ./xgate </dev/tty0"),
-            "arguments: ; user 0 of 65534; 0; /etc/X11; /home clean\n0\n");
+            "arguments: ; user 0 of 65534; 0; /etc/X11; /home 0022 clean\n0\n");
+  // A descriptor for which nobody needs the right to open the console.
+  const std::string naming =
+      "user /usr/bin/python3 -c 'import os; os.dup2(os.open(\"/dev/tty0\", os.O_PATH), 0); "
+      "os.execl(\"./xgate\", \"xgate\")'";
+  EXPECT_EQ(Start("allowed_users=Console\n", naming), REFUSED);
   EXPECT_EQ(Start("allowed_users=anybody\nallowed_users=root\n", "user ./xgate"), REFUSED);
   // Whoever isn't admitted may still ask.
   EXPECT_THAT(Start("allowed_users\n", "cd /; user /etc/X11/xgate -version"),
