@@ -424,6 +424,7 @@ int early_serial_setup(kern::SerialPort* port) {
   if (port->line < 0 || port->line >= MOST_PORTS) return -ENODEV;
   init_ports();
   copy_description(serial8250_ports[port->line], *port);
+  serial8250_ports[port->line].type = port->type;
   return 0;
 }
 

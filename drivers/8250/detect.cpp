@@ -134,7 +134,7 @@ void autoconfig_16550a(Port& port) {
       port.capabilities |= HAS_EFR | HAS_SLEEP;
     }
     serial_out(port, EFR, 0);
-    if (port.type == T_16650) return;
+    return;
   }
   serial_out(port, LCR, LCR_EXTENDED);
   const bool has_efr = serial_in(port, EFR) == 0;

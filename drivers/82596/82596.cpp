@@ -217,7 +217,7 @@ bool wait_istat(const NetDevice* device, int polls, const char* reason) {
 }
 
 void print_eth(const uint8_t* frame, const char* what) {
-  kern::log("<7>i596 0x%p, ", static_cast<const void*>(frame));
+  kern::log("<7>i596 %p, ", static_cast<const void*>(frame));
   for (int i = 6; i < 12; ++i) kern::log(" %02X", frame[i]);
   kern::log(" -->");
   for (int i = 0; i < 6; ++i) kern::log(" %02X", frame[i]);

@@ -31,7 +31,10 @@ constexpr uint8_t LIST_TRANSFER = 0x01, SEQUENCER_ACCESS = 0x02, INTERRUPTS_HELD
 constexpr uint16_t TIMED_OUT = 0x0001, RESELECTED = 0x0002, SCAM_SELECTED = 0x0004,
                    PARITY_ERROR = 0x0020, BUS_RESET = 0x0080, DISCONNECTED = 0x0100,
                    PHASE_CHANGED = 0x0200, SELECTION_DUE = 0x0400, COMMAND_COMPLETED = 0x0800,
-                   REQUEST_SEEN = 0x2000, COUNT_DONE = 0x4000, BUS_FREE = 0x8000;
+                   SEQUENCER_STOPPED = 0x1000, REQUEST_SEEN = 0x2000, COUNT_DONE = 0x4000,
+                   BUS_FREE = 0x8000;
+// What a target has caused that may be gone by now. A later one must not be taken for it.
+constexpr uint16_t PHASE_EVENTS = PHASE_CHANGED | SEQUENCER_STOPPED | COUNT_DONE;
 // SIGNALS.
 constexpr uint8_t PHASE = 0x07, NEUTRAL_PHASE = 0x02, MESSAGE_OUT_PHASE = 0x06,
                   MESSAGE_IN_PHASE = 0x07, ATTENTION = 0x08, ACKNOWLEDGE = 0x10, REQUEST = 0x20,

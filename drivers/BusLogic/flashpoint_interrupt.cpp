@@ -251,30 +251,29 @@ void reselect(FPT_Card& card) {
     park(card);
     chip.acknowledge(BUS_FREE | DISCONNECTED);
   }
-  chip.acknowledge(0xA042);
+  chip.acknowledge(0xA042 | PHASE_EVENTS);
   if (card.current) lose_arbitration(card);
   chip.set16(FIFO_OUT, 0);
   const int target = chip.get(SELECTION_ID) >> 4;
-  const auto wait_for_phase = [&] {
+  const auto go_on = [&](bool attention) {
+    chip.acknowledge(REQUEST_SEEN);  // that of the byte before
+    accept(chip, attention);
     wait_until([&] {
       return chip.interrupted(REQUEST_SEEN | BUS_RESET) || chip.signals(REQUEST) ||
              !chip.signals(BUSY);
     });
-    FPT_phaseDecode(card);
+    // Otherwise it is gone, and the request is perhaps another target's.
+    if (!chip.interrupted(BUS_FREE)) FPT_phaseDecode(card);
   };
   for (bool again = false;; again = true) {
     wait_until([&] { return chip.signals(REQUEST) || !chip.signals(BUSY); });
     chip.acknowledge(REQUEST_SEEN);
-    if (!chip.signals(BUSY)) return FPT_phaseDecode(card);
-    if ((chip.get(SIGNALS) & PHASE) != MESSAGE_IN_PHASE) {
-      accept(chip, true);
-      return wait_for_phase();
-    }
+    if (!chip.signals(BUSY)) return;
+    if ((chip.get(SIGNALS) & PHASE) != MESSAGE_IN_PHASE) return go_on(true);
     Identity identity;
     if (read_identity(card, card.targets[target], identity)) {
       card.current = find_parked(card, target, identity);
-      accept(chip, !card.current);  // it will be told to abort what we don't know
-      return wait_for_phase();
+      return go_on(!card.current);  // it will be told to abort what we don't know
     }
     if (again) {
       give_up_target(card, target);
@@ -314,7 +313,7 @@ void note_bus_free(FPT_Card& card) {
       refuse_width(target);
       break;
     case SELECTING_WITH_TAG:
-      if (!chip.signals(BUSY) || chip.interrupted(RESELECTED))
+      if (target.tagged_count == 0 && (!chip.signals(BUSY) || chip.interrupted(RESELECTED)))
         set_state(target, TAG_STATE, TAGS_REJECTED);
       break;
     default:
@@ -325,6 +324,11 @@ void note_bus_free(FPT_Card& card) {
   card.flags |= SELECTS_NEXT;
 }
 
+/// Whether the current command was understood by its target.
+bool is_connected(const FPT_Card& card) {
+  return card.current && card.current->flashpoint.bus_state > SELECTING_WITH_TAG;
+}
+
 /// False after an error of the card itself.
 bool serve_high_group(FPT_Card& card, uint16_t interrupts) {
   const Chip& chip = card.chip;
@@ -332,6 +336,8 @@ bool serve_high_group(FPT_Card& card, uint16_t interrupts) {
     end_command(card);
   } else if ((interrupts & DISCONNECTED) && !(interrupts & RESELECTED)) {
     return disconnect(card);
+  } else if ((interrupts & (BUS_FREE | DISCONNECTED)) == BUS_FREE && is_connected(card)) {
+    note_bus_free(card);  // before another target has the bus
   } else if (interrupts & RESELECTED) {
     reselect(card);
   } else if ((interrupts & PHASE_CHANGED) && !(interrupts & BUS_FREE)) {

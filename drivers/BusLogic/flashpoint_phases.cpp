@@ -307,7 +307,8 @@ void FPT_sxfrp(FPT_Card& card) {
 
 void FPT_phaseDecode(FPT_Card& card) {
   card.chip.clear_fifo();
-  FPT_s_PhaseTbl[card.chip.get(SIGNALS) & PHASE](card);
+  const uint8_t signals = card.chip.get(SIGNALS);
+  if (signals & BUSY) FPT_s_PhaseTbl[signals & PHASE](card);  // else the next interrupt says it
 }
 
 void finish_transfer(FPT_Card& card) {

@@ -296,7 +296,7 @@ void FPT_ssel(FPT_Card& card) {
   }
   chip.set16(FIFO_OUT, 0);
   chip.set(FIFO_STATUS, 0);
-  chip.acknowledge(0x8049);
+  chip.acknowledge(state.flags & IS_CONNECTED ? 0x8049 : 0x8049 | PHASE_EVENTS);
   chip.set(PORT_CONTROL, 0x80);
   if (state.flags & IS_CONNECTED) {
     state.flags &= static_cast<uint16_t>(~IS_CONNECTED);

@@ -44,7 +44,7 @@ enum Register : uint32_t {
   SIGNATURE = 0xE
 };
 constexpr uint8_t BANK_0 = 0x04, BANK_1 = 0xB6;
-constexpr uint32_t PORTS = 16;
+constexpr uint32_t PORTS = 16, FIFO_SIZE = 128;
 
 enum ChipCommand : uint8_t {
   CHIP_NOP = 0x00,
@@ -76,6 +76,7 @@ enum Phase : uint8_t {
 struct Progress {
   Phase phase;
   uint8_t status, message;
+  bool has_moved_all;  ///< of the command's data
 };
 
 constexpr uint32_t RESULT_NO_CONNECT = 0x10000, RESULT_PARITY = 0x60000, RESULT_ERROR = 0x70000,
@@ -227,19 +228,33 @@ bool move_data(uint8_t* bytes, uint32_t length, bool is_read) {
   return true;
 }
 
-void transfer(ScsiCommand* command, bool is_read) {
+void start_transfer(uint32_t length) {
   write(CMD_REG, FLUSH_FIFO);
-  write(TC_LSB, static_cast<uint8_t>(command->length));
-  write(TC_MSB, static_cast<uint8_t>(command->length >> 8));
-  write(TC_HIGH, static_cast<uint8_t>(command->length >> 16));
+  write(TC_LSB, static_cast<uint8_t>(length));
+  write(TC_MSB, static_cast<uint8_t>(length >> 8));
+  write(TC_HIGH, static_cast<uint8_t>(length >> 16));
   write(CMD_REG, XFER_INFO_DMA);
-  if (command->segment_count == 0) {
-    move_data(static_cast<uint8_t*>(command->buffer), command->length, is_read);
-  }
-  for (int i = 0; i < command->segment_count; ++i) {
+}
+
+/// False when the target wants less than all.
+bool transfer(const ScsiCommand* command, bool is_read) {
+  start_transfer(command->length);
+  bool is_whole = true;
+  if (command->segment_count == 0)
+    is_whole = move_data(static_cast<uint8_t*>(command->buffer), command->length, is_read);
+  for (int i = 0; i < command->segment_count && is_whole; ++i) {
     const kern::Segment& segment = command->segments[i];
-    if (!move_data(static_cast<uint8_t*>(segment.memory), segment.length, is_read)) break;
+    is_whole = move_data(static_cast<uint8_t*>(segment.memory), segment.length, is_read);
   }
+  write(BANK, BANK_0);
+  return is_whole;
+}
+
+/// Takes data that nobody has room for, a FIFO at a time.
+void drop_data() {
+  uint8_t surplus[FIFO_SIZE];
+  start_transfer(FIFO_SIZE);
+  move_data(surplus, FIFO_SIZE, true);
   write(BANK, BANK_0);
 }
 
@@ -253,15 +268,33 @@ void complete(uint32_t result) {
   command->done(command);
 }
 
-void follow_phase(uint8_t status, uint8_t interrupt) {
+/// For errors in the middle of a command. The target may still want to go on with it, and would
+/// get the next one's data.
+void give_up(uint32_t result) {
+  reset_bus();
+  complete(result);
+}
+
+void follow_data_phase(bool is_read) {
   ScsiCommand* const command = current_SC;
   Progress& progress = progress_of(command);
+  const bool is_first = progress.phase == COMMAND_PHASE;
+  progress.phase = is_read ? DATA_IN : DATA_OUT;
+  if (is_first && command->length > 0) {
+    progress.has_moved_all = transfer(command, is_read);
+  } else if (is_read && progress.has_moved_all) {
+    drop_data();
+  } else {
+    give_up(RESULT_ERROR);
+  }
+}
+
+void follow_phase(uint8_t status, uint8_t interrupt) {
+  Progress& progress = progress_of(current_SC);
   switch (status & 0x07) {
     case 0:
     case 1:
-      if (!(interrupt & BUS_SERVICE)) break;
-      progress.phase = status & 1 ? DATA_IN : DATA_OUT;
-      transfer(command, progress.phase == DATA_IN);
+      if (interrupt & BUS_SERVICE) follow_data_phase(status & 1);
       break;
     case 2:
       progress.phase = COMMAND_PHASE;
@@ -287,13 +320,6 @@ void follow_phase(uint8_t status, uint8_t interrupt) {
     default:
       kern::log("NCR53c406a: WARNING: Reserved phase!!!\n");
   }
-}
-
-/// For errors in the middle of a command. The target may still want to go on with it, and would
-/// get the next one's data.
-void give_up(uint32_t result) {
-  reset_bus();
-  complete(result);
 }
 
 /// False for an interrupt without a cause of ours.
@@ -331,7 +357,7 @@ bool do_NCR53c406a_intr(int, void* context) {
 int NCR53c406a_queue(ScsiCommand* command, void (*done)(ScsiCommand*)) {
   current_SC = command;
   command->done = done;
-  progress_of(command) = {COMMAND_PHASE, 0, 0};
+  progress_of(command) = {COMMAND_PHASE, 0, 0, true};
   write(BANK, BANK_0);
   read(INT_REG);  // a reset while nothing ran isn't this command's
   write(DEST_ID, static_cast<uint8_t>(command->device->id));

@@ -21,7 +21,7 @@ struct Mapping {
   bool permanent;  ///< until the memory is freed
 };
 
-constexpr size_t LARGEST_COHERENT = 4 << 20;
+constexpr size_t LARGEST = 4 << 20;  ///< that can be had in one piece
 constexpr uint64_t ISA_BEGIN = 0x100000, ISA_END = 0x1000000;
 
 std::map<uint32_t, Mapping> mappings;
@@ -85,7 +85,7 @@ const Mapping* Find(uint32_t address, size_t size, uint32_t& offset) {
 
 void* Allocate(size_t size, size_t alignment, const char* kind, Wait wait, Place place) {
   if (wait == Wait::MAY_SLEEP) check_sleep("an allocation", place);
-  if (acquisition_fails()) return nullptr;
+  if (acquisition_fails() || size > LARGEST) return nullptr;
   void* memory = nullptr;
   if (posix_memalign(&memory, alignment, std::max<size_t>(size, 1)) != 0) return nullptr;
   std::memset(memory, 0xA5, size);  // what was there before is nobody's business
@@ -139,9 +139,7 @@ uint64_t top_of_memory() { return uint64_t{512} << 20; }
 
 void* allocate_coherent(Device* device, size_t size, uint32_t* bus_address, Wait wait,
                         Place place) {
-  void* const memory = size <= LARGEST_COHERENT
-                           ? Allocate(size, PAGE_SIZE, "coherent memory", wait, place)
-                           : nullptr;
+  void* const memory = Allocate(size, PAGE_SIZE, "coherent memory", wait, place);
   if (!memory) return nullptr;
   std::memset(memory, 0, size);
   *bus_address = Map(device, memory, size, Direction::BOTH, false);

@@ -449,7 +449,7 @@ ScsiHost* allocate_scsi_host(HostTemplate* host_template, size_t private_size, P
   host.this_id = host_template->this_id;
   host.segment_limit = host_template->segment_limit;
   host.commands_per_lun = host_template->commands_per_lun;
-  host.max_sectors = host_template->max_sectors ? host_template->max_sectors : DEFAULT_MAX_SECTORS;
+  host.max_sectors = host_template->max_sectors;
   host.isa_dma = host_template->isa_dma;
   take_note("host", host.number, host_template->name, place);
   return &host;
@@ -459,6 +459,7 @@ int add_scsi_host(ScsiHost* scsi_host, Device*, Place) {
   Host& host = HostOf(scsi_host);
   if (acquisition_fails()) return -ENOMEM;
   if (host.can_queue <= 0) return -EINVAL;
+  if (host.max_sectors == 0) host.max_sectors = DEFAULT_MAX_SECTORS;
   host.is_added = true;
   if (host.host_template->proc_info) {
     add_proc_text(

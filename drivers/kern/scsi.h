@@ -89,7 +89,7 @@ struct ScsiHost {
   int max_channel = 0;               ///< the highest
   unsigned max_id = 8, max_lun = 8;  ///< one more than the highest
   int can_queue, this_id, segment_limit, commands_per_lun;
-  unsigned max_sectors;
+  unsigned max_sectors;  ///< 0: 1024
   bool isa_dma;
   uint32_t unique_id, io_port, io_port_count, memory_base;
   int irq;

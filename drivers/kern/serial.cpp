@@ -227,10 +227,14 @@ int open_terminal(int line) {
 int close_terminal(int line) {
   Terminal* const terminal = Find(line);
   if (!terminal || !terminal->is_open) return -EIO;
-  // What was written is sent, if the other side takes it.
-  sleep_until([&] { return terminal->unsent.empty() && terminal->port->transmit.empty(); },
-              30'000'000, "closing a terminal", Place::current());
-  sleep_until([&] { return terminal->port->operations->tx_empty(terminal->port); }, 1'000'000,
+  SerialPort& port = *terminal->port;
+  // What was written is sent, as long as the other side takes some of it.
+  const auto left = [&] { return terminal->unsent.size() + port.transmit.count(); };
+  for (size_t before = 0; left() > 0 && left() != before;) {
+    before = left();
+    sleep_until([&] { return left() == 0; }, 30'000'000, "closing a terminal", Place::current());
+  }
+  sleep_until([&] { return port.operations->tx_empty(&port); }, uint64_t{port.timeout} * 2000,
               "closing a terminal", Place::current());
   Stop(*terminal);
   terminal->is_open = false;

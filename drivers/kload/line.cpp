@@ -1,4 +1,5 @@
 #include <cerrno>
+#include <charconv>
 #include <cstdlib>
 
 #include "drivers/kload/commands.h"
@@ -44,11 +45,11 @@ std::string hex(std::span<const uint8_t> bytes) {
 Bytes parse_hex(std::string_view text) {
   if (text.size() % 2 != 0) throw Refusal{EINVAL};
   Bytes bytes;
-  for (size_t i = 0; i < text.size(); i += 2) {
-    const std::string digits(text.substr(i, 2));
-    char* end;
-    bytes.push_back(static_cast<uint8_t>(std::strtoul(digits.c_str(), &end, 16)));
-    if (*end != 0) throw Refusal{EINVAL};
+  for (; !text.empty(); text.remove_prefix(2)) {
+    uint8_t byte = 0;
+    if (std::from_chars(text.data(), text.data() + 2, byte, 16).ptr != text.data() + 2)
+      throw Refusal{EINVAL};
+    bytes.push_back(byte);
   }
   return bytes;
 }

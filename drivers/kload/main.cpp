@@ -125,7 +125,6 @@ int Main(int argc, char** argv) {
   }
   kern::unload_modules();
   ReportRest();
-  models.clear();  // disks write their files
   if (kern::findings() > 0) return FINDING;
   return result == 0 ? 0 : REFUSED;
 }

@@ -13,6 +13,8 @@ namespace kload {
 namespace {
 
 constexpr uint32_t SECTOR = 512;
+/// What one command can ask for, and what a transfer may hold in memory.
+constexpr uint32_t LONGEST_READ = 65535 * SECTOR, MOST_SECTORS = 1 << 19;
 
 kern::ScsiAddress NextAddress(Line& line) {
   kern::ScsiAddress address{};
@@ -38,6 +40,7 @@ std::string Scsi(Line& line) {
   if (!reads.empty()) {
     if (reads[0] != 'r') throw Refusal{EINVAL};
     length = Line(reads.substr(1)).number();
+    if (length > LONGEST_READ) throw Refusal{EINVAL};
   }
   kern::ScsiOutcome outcome;
   check(kern::send_scsi(address, cdb, length, outcome));
@@ -76,7 +79,8 @@ std::string Blk(Line& line) {
   const uint32_t sector = line.number(), count = line.number();
   const std::string file = line.word();
   const bool goes_on = line.word() == "&";
-  if ((direction != "r" && direction != "w") || file.empty()) throw Refusal{EINVAL};
+  if ((direction != "r" && direction != "w") || file.empty() || count > MOST_SECTORS)
+    throw Refusal{EINVAL};
   const bool writes = direction == "w";
 
   transfers.emplace_back();

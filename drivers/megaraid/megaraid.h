@@ -35,6 +35,8 @@ enum Opcode : uint8_t {
   CLUSTER_ID = 0x7D,
   FIRMWARE = 0xA1,
   MANAGE = 0xA4,
+  READ_DRIVE_64 = 0xA7,
+  WRITE_DRIVE_64 = 0xA8,
   CHANNEL_CLASS = 0xA9,
   FLUSH_SYSTEM = 0xFE
 };

@@ -19,13 +19,14 @@ constexpr uint8_t IS_VALID = 0x40;
 // In the mailbox.
 constexpr uint8_t NONE_REPORTED = 0xFF, POLLED = 0x77;
 
-/// Fills the mailbox, which must not be busy. Long records go by the 64-bit address before it.
+/// Fills the mailbox, which must not be busy. Some commands go by the 64-bit address before it.
 inline void put_head(mega_adapter& adapter, const MailboxHead& head, int id) {
   auto* const segment = reinterpret_cast<uint32_t*>(adapter.mailbox) - 2;
   segment[0] = segment[1] = 0;
   adapter.mailbox->head = head;
   adapter.mailbox->head.id = static_cast<uint8_t>(id);
-  if (head.command == EXTENDED_PASSTHROUGH || head.command == PASSTHROUGH_64) {
+  if (head.command == EXTENDED_PASSTHROUGH || head.command == PASSTHROUGH_64 ||
+      head.command == READ_DRIVE_64 || head.command == WRITE_DRIVE_64) {
     segment[0] = head.address;
     adapter.mailbox->head.address = UINT32_MAX;
   }

@@ -13,7 +13,7 @@ namespace {
 constexpr size_t NEW_SECTORS = 64 << 11;
 constexpr uint64_t STALL = 40'000'000, LONGEST = 3000;  // microseconds
 
-enum SenseKey : uint8_t { HARDWARE_ERROR = 4, ILLEGAL_REQUEST = 5 };
+enum SenseKey : uint8_t { MEDIUM_ERROR = 3, HARDWARE_ERROR = 4, ILLEGAL_REQUEST = 5 };
 
 /// A number with its highest byte first.
 uint32_t Number(std::span<const uint8_t> bytes) {
@@ -78,13 +78,14 @@ Disk::Disk(const std::string& file) : file_(file) {
   for (uint32_t i = 0; i < NEW_SECTORS; ++i) Put({&content_[size_t{i} * SECTOR], 4}, i);
 }
 
-Disk::~Disk() {
-  if (file_.empty()) return;
+bool Disk::Save(uint32_t sector, std::span<const uint8_t> data) const {
+  if (file_.empty()) return true;
   std::fstream stream(file_, std::ios::binary | std::ios::in | std::ios::out);
-  stream.write(reinterpret_cast<const char*>(content_.data()),
-               static_cast<std::streamsize>(content_.size()));
+  stream.seekp(std::streamoff{sector} * SECTOR);
+  stream.write(reinterpret_cast<const char*>(data.data()),
+               static_cast<std::streamsize>(data.size()));
   stream.close();
-  if (!stream) std::fprintf(stderr, "kload: %s can't be written\n", file_.c_str());
+  return !stream.fail();
 }
 
 uint32_t Disk::data_out_length(std::span<const uint8_t> cdb) const {
@@ -138,6 +139,7 @@ Disk::Outcome Disk::execute(std::span<const uint8_t> cdb, std::span<const uint8_
       } else if (data_out.size() != extent.count * SECTOR) {
         return fail(ILLEGAL_REQUEST, 0x4B);  // data phase error
       } else if (!fails_) {
+        if (!Save(extent.first, data_out)) return fail(MEDIUM_ERROR, 0x0C);  // write error
         std::copy(data_out.begin(), data_out.end(), begin);
       }
     }

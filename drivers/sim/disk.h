@@ -22,12 +22,9 @@ constexpr uint8_t GOOD = 0, CHECK_CONDITION = 2;
 /// A SCSI disk of 512-byte sectors. In a new one every sector begins with its own number.
 class Disk {
  public:
-  /// With the contents of a file, which holds all that was written once the disk is gone. An empty
-  /// name makes a new disk of 64 MB.
+  /// With the contents of a file, which gets at once what is written. An empty name makes a new
+  /// disk of 64 MB.
   explicit Disk(const std::string& file);
-  ~Disk();
-  Disk(const Disk&) = delete;
-  Disk& operator=(const Disk&) = delete;
 
   /// How many bytes the initiator sends with this command; 0 for most.
   uint32_t data_out_length(std::span<const uint8_t> cdb) const;
@@ -46,6 +43,9 @@ class Disk {
   uint32_t sectors() const { return static_cast<uint32_t>(content_.size() / SECTOR); }
 
  private:
+  /// Into the file. False when that fails.
+  bool Save(uint32_t sector, std::span<const uint8_t> data) const;
+
   const std::string file_;
   std::vector<uint8_t> content_;
   std::array<uint8_t, 18> sense_{};

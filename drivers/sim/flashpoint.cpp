@@ -14,15 +14,6 @@
 
 namespace sim {
 namespace {
-#define TR(...)                                            \
-  do {                                                     \
-    static bool on = getenv("TR");                         \
-    if (on) {                                              \
-      fprintf(stderr, "%lu ", (unsigned long)kern::now()); \
-      fprintf(stderr, __VA_ARGS__);                        \
-      fputc(10, stderr);                                   \
-    }                                                      \
-  } while (0)  // TODO debug
 
 enum Register : uint32_t {
   POWER = 0x0F,
@@ -66,10 +57,10 @@ enum Register : uint32_t {
 constexpr uint32_t PORTS = 256;
 
 // Interrupts.
-constexpr uint16_t TIMED_OUT = 0x0001, RESELECTED = 0x0002, BUS_WAS_RESET = 0x0080,
-                   DISCONNECTED = 0x0100, PHASE_CHANGED = 0x0200, COMPLETED = 0x0800,
-                   UNEXPECTED = 0x1000, REQUESTED = 0x2000, COUNT_IS_ZERO = 0x4000,
-                   BUS_IS_FREE = 0x8000;
+constexpr uint16_t TIMED_OUT = 0x0001, RESELECTED = 0x0002, PARITY_ERROR = 0x0020,
+                   BUS_WAS_RESET = 0x0080, DISCONNECTED = 0x0100, PHASE_CHANGED = 0x0200,
+                   COMPLETED = 0x0800, UNEXPECTED = 0x1000, REQUESTED = 0x2000,
+                   COUNT_IS_ZERO = 0x4000, BUS_IS_FREE = 0x8000;
 constexpr uint8_t LIST_ON = 0x01, PROGRAM_PAGE = 0x02, HELD = 0x08, IS_NARROW = 0x10;  // PAGE
 constexpr uint8_t ATTENTION = 0x08, ACKNOWLEDGE = 0x10, REQUEST = 0x20, BUSY = 0x40;   // SIGNALS
 constexpr uint8_t FIFO_IS_EMPTY = 0x40, HOST_IS_DONE = 0x01, INTERRUPTS_NOW = 0x20;
@@ -181,7 +172,10 @@ std::vector<uint16_t> MakeSettings(ModelOptions& options) {
 class Flashpoint : public kern::Model {
  public:
   explicit Flashpoint(ModelOptions& options)
-      : disks_(options), settings_(MakeSettings(options)), is_narrow_(settings_.size() == 256) {
+      : disks_(options),
+        settings_(MakeSettings(options)),
+        is_narrow_(settings_.size() == 256),
+        is_bad_(take_text(options, "cable", "good") == "bad") {
     const kern::PciDevice device =
         kern::place_pci_device(0x104B, 0x8130, {{0, PORTS, false}, {0, 4096, true}});
     base_ = device.resources[0].start;
@@ -208,12 +202,10 @@ class Flashpoint : public kern::Model {
     uint32_t value = 0;
     for (int i = size - 1; i >= 0; --i)
       value = value << 8 | ReadByte(address - base_ + static_cast<uint32_t>(i));
-    TR("r%d %02x = %x", size, address - base_, value);
     return value;
   }
 
   void write(uint32_t address, int size, uint32_t value) override {
-    TR("w%d %02x = %x", size, address - base_, value);
     for (int i = 0; i < size; ++i, value >>= 8)
       WriteByte(address - base_ + static_cast<uint32_t>(i), static_cast<uint8_t>(value));
   }
@@ -302,7 +294,6 @@ class Flashpoint : public kern::Model {
     kern::set_interrupt(*this, irq_, is_interrupting_, kern::Trigger::LEVEL);
   }
   void Raise(uint16_t cause) {
-    TR("  raise %x", cause);
     interrupts_ |= cause;
     Update();
   }
@@ -502,17 +493,26 @@ class Flashpoint : public kern::Model {
     const uint64_t id = ready_.front();
     ready_.pop_front();
     Task& task = tasks_.at(id);
-    bus_ = Connection{task.target, id};
+    bus_ = Connection{task.target, id, MESSAGE_IN};
     bus_->may_disconnect = true;
     bus_->to_initiator = {IDENTIFY};
-    if (task.tag >= 0)
-      bus_->to_initiator.insert(bus_->to_initiator.end(), {TAG, static_cast<uint8_t>(task.tag)});
+    if (task.tag >= 0) {
+      const int tag = Fails() ? UnusedTag() : task.tag;
+      bus_->to_initiator.insert(bus_->to_initiator.end(), {TAG, static_cast<uint8_t>(tag)});
+    }
     if (task.at != task.saved_at) bus_->to_initiator.push_back(RESTORE_POINTER);
     task.at = task.saved_at;
     reselecting_ = task.target;
     mode_ = NOTHING;
     Raise(RESELECTED);
     Proceed();
+  }
+
+  int UnusedTag() const {
+    int tag = 1;
+    while (std::ranges::any_of(tasks_, [&](const auto& task) { return task.second.tag == tag; }))
+      ++tag;
+    return tag;
   }
 
   void Free() {
@@ -658,7 +658,10 @@ class Flashpoint : public kern::Model {
     const size_t size = std::min<size_t>(count, bus_->chunk);
     if (length_of(pieces_) < size) kern::finding("the chip has no memory for all data");
     const std::span part = std::span(task.data).subspan(task.at, size);
-    if (is_in) {
+    if (is_in && Fails()) {
+      scatter(pieces_, Bytes(size));
+      Raise(PARITY_ERROR);
+    } else if (is_in) {
       scatter(pieces_, part);
     } else {
       std::ranges::copy(gather(pieces_, size), part.begin());
@@ -726,6 +729,9 @@ class Flashpoint : public kern::Model {
     return in;
   }
 
+  /// Whether something goes wrong now, on a bad cable. Until all disks are found it is good.
+  bool Fails() { return is_bad_ && last_task_ > 20 && disks_.random(50) == 0; }
+
   /// The target takes its time until the next byte or phase.
   void Proceed() {
     After(1 + disks_.random(10), [this] {
@@ -734,7 +740,6 @@ class Flashpoint : public kern::Model {
   }
 
   void Enter(Phase phase) {
-    TR("  target %u phase %d mode %d", bus_->target, phase, mode_);
     bus_->phase = phase;
     bus_->requests = true;
     Raise(REQUESTED);
@@ -763,11 +768,15 @@ class Flashpoint : public kern::Model {
     Task& task = tasks_.at(bus.task);
     if (!task.has_begun || (task.at > 0 && task.at < task.data.size() && bus.phase <= DATA_IN)) {
       task.has_begun = true;
-      if (task.may_disconnect && disks_.random(8) > 0) return Leave(task);
+      if (task.may_disconnect && (disks_.random(8) > 0 || failed_[bus.target])) return Leave(task);
       bus.waits = true;
       return Begin(bus.task);
     }
     if (!task.has_run && !task.sends) Run(task);
+    if (Fails()) {  // it is simply gone
+      tasks_.erase(bus.task);
+      return Free();
+    }
     if (const size_t rest = task.data.size() - task.at; rest > 0) {
       bus.chunk = task.may_disconnect && rest > 4 && disks_.random(3) == 0
                       ? 2 * (1 + disks_.random(static_cast<uint32_t>(rest / 2 - 1)))
@@ -899,7 +908,7 @@ class Flashpoint : public kern::Model {
 
   DiskSet disks_;
   SerialMemory settings_;
-  const bool is_narrow_;
+  const bool is_narrow_, is_bad_;
   uint32_t base_;
   int irq_;
 

@@ -44,7 +44,7 @@ class Ncr53c406a : public kern::Model {
   explicit Ncr53c406a(ModelOptions& options)
       : disks_(options),
         base_(take_number(options, "port", 0x330, 16)),
-        irq_(static_cast<int>(take_number(options, "irq", 11))),
+        irq_(take_irq(options, 11)),
         is_slow_(take_number(options, "slow", 0) != 0) {
     kern::occupy(*this, base_, PORTS);
   }

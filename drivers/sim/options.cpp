@@ -3,6 +3,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "drivers/kern/irq.h"
+
 namespace sim {
 
 std::string take_text(ModelOptions& options, std::string_view key, std::string_view value) {
@@ -21,6 +23,13 @@ uint32_t take_number(ModelOptions& options, std::string_view key, uint32_t value
     std::exit(2);
   }
   return static_cast<uint32_t>(number);
+}
+
+int take_irq(ModelOptions& options, uint32_t value) {
+  const uint32_t irq = take_number(options, "irq", value);
+  if (irq < kern::IRQ_COUNT) return static_cast<int>(irq);
+  std::fprintf(stderr, "kload: there is no interrupt %u\n", irq);
+  std::exit(2);
 }
 
 }  // namespace sim

@@ -13,6 +13,8 @@ using kern::ModelOptions;
 /// Numbers are decimal, or hexadecimal where `base` is 16.
 std::string take_text(ModelOptions& options, std::string_view key, std::string_view value);
 uint32_t take_number(ModelOptions& options, std::string_view key, uint32_t value, int base = 10);
+/// The interrupt line that the key "irq" names.
+int take_irq(ModelOptions& options, uint32_t value);
 
 /// A model that `kload` knows.
 struct ModelType {

@@ -437,7 +437,7 @@ class Uart : public kern::Model {
 std::unique_ptr<kern::Model> make_uart(ModelOptions& options) {
   const std::string name = take_text(options, "type", "16550a");
   const uint32_t port = take_number(options, "port", 0x3F8, 16);
-  const auto irq = static_cast<int>(take_number(options, "irq", 4));
+  const int irq = take_irq(options, 4);
   for (const Type& type : TYPES) {
     if (name == type.name) return std::make_unique<Uart>(type, port, irq);
   }

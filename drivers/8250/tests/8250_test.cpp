@@ -71,6 +71,13 @@ TEST(Uart, GoesBySettings) {
                         "0 to send, 0 received\n656E64\n0\n"));
 }
 
+TEST(Uart, SendsAllBeforeItCloses) {
+  const std::string text = Repeat("Slow but sure. ", 40);
+  EXPECT_THAT(Kload("-d uart 8250.ko", "tty 0 open\ntty 0 set 110 8N1\ntty 0 write " + text +
+                                           "\ntty 0 close\nwire 0\n"),
+              HasSubstr("\n" + Hex(text) + "\n"));
+}
+
 TEST(Uart, ReportsBadCharacters) {
   const std::string bad =
       "poke 0 error\nwire 0 414243\nrun 10\npoke 0 overrun\nwire 0 44\nrun 10\npoke 0 break\n"

@@ -78,6 +78,40 @@ TEST(BusLogic, TakesOptions) {
                     HasSubstr("scsi1:   Tagged Queue Depth: 9,")));
 }
 
+TEST(BusLogic, FollowsTheBiosInTheOrderOfAdapters) {
+  // The first drive is the MultiMaster's.
+  const std::string models = "-d flashpoint -d multimaster";
+  const auto order = [](const std::string& first, const std::string& second) {
+    return AllOf(HasSubstr("scsi0: Configuring BusLogic Model " + first),
+                 HasSubstr("scsi1: Configuring BusLogic Model " + second));
+  };
+  EXPECT_THAT(Load(models, "log\n"), order("BT-958", "BT-950"));
+  EXPECT_THAT(Load(models, "log\n", "FlashPointFirst"), order("BT-950", "BT-958"));
+}
+
+TEST(BusLogic, ReadsTheSettingsOfFlashPoints) {
+  const struct {
+    const char *keys, *model, *speed, *scam;
+  } CASES[] = {
+      {"", "BT-950 PCI Wide Ultra", "Ultra, Wide Negotiation: Enabled", "Disabled"},
+      {",bus=narrow", "BT-930 PCI Ultra", "Ultra, Wide Negotiation: Disabled", "Disabled"},
+      {",bios=active", "BT-950 PCI Wide Ultra", "Ultra, Wide Negotiation: Enabled", "Disabled"},
+      {",scam=1", "BT-950 PCI Wide Ultra", "Ultra, Wide Negotiation: Enabled", "Enabled, Level 1"},
+      {",scam=2", "BT-950 PCI Wide Ultra", "Ultra, Wide Negotiation: Enabled", "Enabled, Level 2"},
+      // Damaged ones are replaced by the factory's.
+      {",eeprom=bad", "BT-930 PCI Wide Ultra", "Fast, Wide Negotiation: Disabled", "Disabled"},
+  };
+  for (const auto& test : CASES) {
+    EXPECT_THAT(Load(std::string("-d flashpoint,disk3=") + test.keys,
+                     "log\nscsi 0:0:3:0 28000000000900000100 r512\nunload\n"),
+                AllOf(HasSubstr(std::string("Model ") + test.model + " SCSI Host Adapter\n"),
+                      HasSubstr(std::string("Synchronous Negotiation: ") + test.speed + "\n"),
+                      HasSubstr(std::string(", SCAM: ") + test.scam + "\n"),
+                      HasSubstr(" data 00000009"), EndsWith("\nclean\n0\n")))
+        << test.keys;
+  }
+}
+
 TEST(BusLogic, TagsCommandsAfterAWhile) {
   // Two commands were the scan's. The 65th is the first one with a tag.
   const std::string test_unit = "scsi 0:0:3:0 000000000000\n";

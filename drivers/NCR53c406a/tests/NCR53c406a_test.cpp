@@ -20,19 +20,21 @@ TEST(NCR53c406a, FindsItsCard) {
 }
 
 TEST(NCR53c406a, FollowsItsTarget) {
-  // The data comes in drops, in an odd number of bytes, or less than is wanted.
+  // The data comes in drops, in an odd number of bytes, or is less or more than was wanted.
   const house::ScratchFolder scratch;
   std::string bytes(600 * 512, 0);
   for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<char>(i * 7 + i / 256);
   const std::string commands = "blk 0:0:3:0 w 5 600 " + scratch.write("new", bytes) +
                                "\nblk 0:0:3:0 r 5 600 " + scratch.path("read") +
-                               "\nscsi 0:0:3:0 120000002100 r33\nscsi 0:0:3:0 12000000FF00 r255\n";
+                               "\nscsi 0:0:3:0 120000002100 r33\nscsi 0:0:3:0 12000000FF00 r255\n"
+                               "scsi 0:0:3:0 120000002400 r5\nscsi 0:0:3:0 28000000000000000200\n";
   for (const std::string interrupts : {"early", "late"}) {
     EXPECT_THAT(Kload("-i " + interrupts + " -d ncr53c406a,slow=1,disk3= NCR53c406a.ko", commands),
                 AllOf(HasSubstr("load 0\nok\nok\nresult 00000000"),
                       HasSubstr(" data 000002021F00003253494D20202020204449534B20202020202020202020"
                                 "202031\n"),
-                      HasSubstr("2020312E3030000000"), EndsWith("\n0\n")));
+                      HasSubstr("2020312E3030000000"),
+                      HasSubstr(" data 000002021F\nresult 00000000"), EndsWith(" data \n0\n")));
     EXPECT_TRUE(scratch.read("read") == bytes) << interrupts;
   }
 }

@@ -25,6 +25,7 @@ TEST(Dummy, TakesOnlyUnicastAddresses) {
 
 TEST(Dummy, LeavesNothingBehind) {
   EXPECT_EQ(Kload("dummy.ko numdummies=-1", ""), "load -22\n1\n");
+  EXPECT_EQ(Kload("dummy.ko numdummies=2147483647", ""), "load -12\n1\n");
   for (int i = 1; i <= 7; ++i) {
     EXPECT_EQ(Kload("-x " + std::to_string(i) + " dummy.ko numdummies=3", ""), "load -12\n1\n");
   }

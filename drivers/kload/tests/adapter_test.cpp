@@ -27,6 +27,7 @@ const Setup SETUPS[] = {
     {"MultimasterPci", "BusLogic.ko", "multimaster", 1 + 2},
     {"MultimasterIsa", "BusLogic.ko", "multimaster,bus=isa", 1 + 2},
     {"Flashpoint", "BusLogic.ko", "flashpoint", 0},
+    {"FlashpointWithABadCable", "BusLogic.ko", "flashpoint,cable=bad", 0},
     {"MegaraidMemory", "megaraid.ko", "megaraid", 1 + 5, "megaraid,commands=3"},
     {"MegaraidPorts", "megaraid.ko", "megaraid,bar=ports", 2 + 4, "megaraid,bar=ports,commands=3"},
     {"Ncr53c406a", "NCR53c406a.ko", "ncr53c406a", 47 + 512 / 4 + 4},

@@ -108,6 +108,7 @@ TEST_F(Megaraid, KnowsAllKindsOfFirmware) {
   const struct {
     const char *keys, *parameters, *commands, *answer;
   } CASES[] = {
+      {"", "max_sectors_per_io=0", "blk 0:0:0:0 r 0 64 /dev/null\n", "load 0\nok\n"},
       {"", "max_cmd_per_lun=500", "cat /proc/megaraid/hba0/config\n", "max_cmd_per_lun    = 126\n"},
       {",subsystem=103c60e7,version=\x07\x01H", "", "log\n",
        "<4>megaraid: Firmware H.01.07, H.01.08, and H.01.09 on 1M/2M controllers\n"
