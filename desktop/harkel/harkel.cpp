@@ -43,8 +43,6 @@ constexpr Choice LATENCIES[] = {
      "Buffer settings will be chosen for the most reliable operation, at the\n"
      "expense of possibly higher latency."}};
 
-bool isSampleRate(int rate) { return rate >= 8000 && rate <= 1024000; }
-
 /// The wheel scrolls the window, and changes no option on its way.
 class List : public QComboBox {
  protected:
@@ -199,7 +197,7 @@ void Harkel::latencyOptionChanged(int index) { m_latencyOption = index; }
 
 void Harkel::sampleRateChanged(const QString& text) {
   const int rate = text == AUTOMATIC ? DEFAULT_SAMPLE_RATE : QString(text).remove(HERTZ).toInt();
-  if (isSampleRate(rate)) m_sampleRate = rate;
+  if (rate >= 8000 && rate <= 1024000) m_sampleRate = rate;
 }
 
 void Harkel::useSecondaryChanged(int state) {
@@ -252,7 +250,7 @@ void Harkel::readSettings() {
   m_jackOption = m_initialJackOption = settings.value("jackserver", 0).toInt();
   m_latencyOption = m_initialLatencyOption = settings.value("latencypreference", 0).toInt();
   m_sampleRate = settings.value("samplerate", DEFAULT_SAMPLE_RATE).toInt();
-  if (!isSampleRate(m_sampleRate)) m_sampleRate = DEFAULT_SAMPLE_RATE;
+  if (m_sampleRate <= 0) m_sampleRate = DEFAULT_SAMPLE_RATE;
   m_initialSampleRate = m_sampleRate;
   m_useSecondaryCards = m_initialUseSecondaryCards = settings.value("secondary", true).toBool();
   m_startSynth = m_initialStartSynth = settings.value("startsynth", true).toBool();

@@ -65,8 +65,8 @@ TEST(Harkel, StartsWithTheStoredChoice) {
       // What this program doesn't write.
       {"selectedcard=Stage\njackserver=3\nlatencypreference=-1\nsamplerate=loud\nsecondary=0\n",
        THREE_CARDS, "changed:false\nsamplerate:48000\nstartup:synth\nprimary:alsa:2\n0\n"},
-      {"\xff=\n]\nselectedcard=Stage\njackserver=1\nsecondary=0\nsta", THREE_CARDS,
-       "changed:false\nserver:jackd\nlatency:auto\nsamplerate:48000\nstartup:synth\n"
+      {"\xff=\n]\nselectedcard=Stage\njackserver=1\nsamplerate=4000\nsecondary=0\nsta", THREE_CARDS,
+       "changed:false\nserver:jackd\nlatency:auto\nsamplerate:4000\nstartup:synth\n"
        "primary:alsa:2\n0\n"},
       // The last card of that name; lines that describe no sound card.
       {"selectedcard=Twin\n",
@@ -193,7 +193,7 @@ TEST(Hwsniff, DescribesTheKernelsCards) {
 10 [Keys           ]: USB-Audio - Keys: 49
                       Keys: 49 at usb-0000:00:14.0-4, full speed
 END
-      exec hwsniff)sh"))
+      exec "$HOUSE_BUILD/system/bin/hwsniff")sh"))
                 .output,
             "alsa:0:integrated:audio::HDA Intel PCH at 0xf7f10000 irq 33:HDA Intel PCH\n"
             "alsa:1:usb:::Webcam C270 at usb-0000 00 14.0-2, high speed:Webcam C270\n"
