@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <linux/loop.h>
+#include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -101,11 +102,17 @@ void take_keys_from_terminal() {
   close(terminal);
 }
 
+/// Answers nothing when somebody else has it.
 std::unique_ptr<File> open_device(const char* path, bool is_read_only) try {
   struct stat status;
   const bool is_device = stat(path, &status) == 0 && S_ISBLK(status.st_mode);
   const int flags = is_read_only ? O_RDONLY : O_RDWR | (is_device ? O_EXCL : 0);
-  return std::make_unique<File>("opening", path, flags);
+  auto device = std::make_unique<File>("opening", path, flags);
+  // O_EXCL means nothing for an image in a file, and a second run would destroy it.
+  if (!is_read_only && !is_device && flock(device->descriptor(), LOCK_EX | LOCK_NB) != 0 &&
+      errno == EWOULDBLOCK)
+    return nullptr;
+  return device;
 } catch (const std::system_error& error) {
   if (error.code().value() == EBUSY) return nullptr;
   throw Failure{"unable to open '" + std::string(path) + "'"};

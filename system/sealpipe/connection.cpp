@@ -90,7 +90,11 @@ bool auth_user(const Connection& c) {
     return false;
   }
   sockaddr_in server = c.peer, local = {};
-  if (const servent* const service = getservbyname("auth", "tcp")) {
+  servent entry;
+  servent* service = nullptr;
+  char names[1024];
+  getservbyname_r("auth", "tcp", &entry, names, sizeof names, &service);
+  if (service) {
     server.sin_port = static_cast<in_port_t>(service->s_port);
   } else {
     write_log(LOG_WARNING, "Unknown service 'auth' - using default 113");
@@ -197,11 +201,7 @@ bool open_remote(Connection& c) {
 
 bool open_both_sides(Connection& c, int descriptor) {
   if (!admit(c, descriptor)) return false;
-  if (settings.source) {
-    c.source_addr = settings.source;
-  } else if (settings.transparent) {
-    c.source_addr = c.peer.sin_addr;
-  }
+  if (settings.transparent && !c.source_addr) c.source_addr = c.peer.sin_addr;
   // A program of our own starts for completed handshakes only, and learns who the client is.
   if (!settings.client && !settings.remote && settings.protocol.empty())
     return tls_handshake(c) && open_remote(c);
@@ -242,6 +242,7 @@ void serve_connection(int descriptor) {
   const char* const service = settings.service_name.c_str();
   write_log(LOG_DEBUG, "%s started", service);
   Connection connection;
+  connection.source_addr = settings.source;
   connection.failed = !open_both_sides(connection, descriptor);
   if (!connection.failed) relay_loop(connection);
   clean_up(connection);

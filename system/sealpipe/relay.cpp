@@ -76,9 +76,11 @@ class Relay {
   Connection& connection_;
   SSL* const tls_;
   const int plain_in_, plain_out_, tls_in_, tls_out_;
-  // An output stays open until its input has ended and everything is written.
+  // An output stays open until its input has ended and everything is written. After it has failed,
+  // its input is still read, and dropped: a peer that can't write may not read either.
   bool plain_in_open_ = true, plain_out_open_ = true, tls_in_open_ = true, tls_out_open_ = true;
   bool damaged_ = false;         // one direction failed; the other still brings what it has
+  bool is_torn_ = false;         // an input broke off: its reader must see a reset and not an end
   bool plain_knows_end_ = true;  // false: the end of its input can't be shown to the plain side
   Buffer to_tls_, to_plain_;
   unsigned long long sent_to_tls_ = 0, sent_to_plain_ = 0;
@@ -111,7 +113,8 @@ bool Relay::wait() {
                    {tls_needs & POLLOUT ? tls_out_ : -1, POLLOUT, 0}};
   const bool drained = to_tls_.size == 0 && to_plain_.size == 0;
   const bool closing = drained && (!plain_in_open_ || !plain_knows_end_);
-  const int ready = wait_ready(ends, has_more ? 0 : closing ? CLOSING_TIME : IDLE_TIME);
+  const int patience = closing || is_torn_ ? CLOSING_TIME : IDLE_TIME;
+  const int ready = wait_ready(ends, has_more ? 0 : patience);
   if (ready < 0) {
     log_errno("select");
     fail();
@@ -149,6 +152,7 @@ void Relay::run() {
     let_arrive(tls_out_);
     let_arrive(plain_out_);
   }
+  if (is_torn_) fail();
   write_log(LOG_NOTICE, "Connection %s: %llu bytes sent to SSL, %llu bytes sent to socket",
             connection_.failed || damaged_ ? "reset" : "closed", sent_to_tls_, sent_to_plain_);
 }
@@ -156,7 +160,7 @@ void Relay::run() {
 void Relay::read_plain() {
   const ssize_t size = read(plain_in_, to_tls_.end(), to_tls_.room());
   if (size > 0) {
-    to_tls_.size += size;
+    if (tls_out_open_) to_tls_.size += size;
   } else if (size == 0 || (errno == EIO && settings.pty)) {  // nobody has the terminal open
     write_log(LOG_DEBUG, "Socket closed on read");
     plain_in_open_ = false;
@@ -169,7 +173,7 @@ void Relay::read_plain() {
     } else {
       log_errno("read");
     }
-    damaged_ = true;
+    is_torn_ = true;
     plain_in_open_ = false;
     close_plain_output();
     end_tls_output("output buffer empty");
@@ -186,8 +190,10 @@ void Relay::write_plain() {
   } else if (errno == EINTR) {
     write_log(LOG_DEBUG, "Socket write interrupted by a signal - retrying");
   } else if (errno != EAGAIN) {
-    log_errno("write");
+    is_torn_ |= errno == ECONNRESET;  // it is EPIPE after a regular end
     damaged_ = true;
+    log_errno("write");
+    if (plain_in_ != plain_out_ && !connection_.local_is_socket) return fail();
     close_plain_output();
   }
 }
@@ -226,14 +232,17 @@ void Relay::read_tls() {
   const int size = SSL_read(tls_, to_plain_.end(), static_cast<int>(to_plain_.room()));
   switch (judge(size, "SSL_read", "SSL_read (SSL_ERROR_SYSCALL)", read_needs_)) {
     case TlsOutcome::done:
-      to_plain_.size += size;
+      if (plain_out_open_) to_plain_.size += size;
       return;
     case TlsOutcome::waits:
       return;
     case TlsOutcome::broken:
     case TlsOutcome::failed:
-      return fail();
+      is_torn_ = true;
+      close_tls_output();
+      break;
     case TlsOutcome::cut:
+      is_torn_ |= damaged_;
       close_tls_output();
       break;
     case TlsOutcome::closed:
@@ -272,17 +281,21 @@ void Relay::write_tls() {
 }
 
 void Relay::close_tls_output() {
-  tls_out_open_ = plain_in_open_ = false;
+  tls_out_open_ = false;
   to_tls_.size = 0;
 }
 
 void Relay::close_plain_output() {
-  plain_out_open_ = tls_in_open_ = false;
+  plain_out_open_ = false;
   to_plain_.size = 0;
 }
 
 void Relay::end_tls_output(const char* why) {
   if (!tls_out_open_ || plain_in_open_ || to_tls_.size > 0) return;
+  if (is_torn_) {
+    tls_out_open_ = false;
+    return;
+  }
   ERR_clear_error();
   const int result = SSL_shutdown(tls_);
   const int error = result < 0 ? SSL_get_error(tls_, result) : SSL_ERROR_NONE;
@@ -295,6 +308,7 @@ void Relay::end_tls_output(const char* why) {
 void Relay::end_plain_output(const char* why) {
   if (!plain_out_open_ || tls_in_open_ || to_plain_.size > 0) return;
   plain_out_open_ = false;
+  if (is_torn_) return;
   if (shutdown(plain_out_, SHUT_WR) != 0) {
     plain_knows_end_ = false;
     if (plain_out_ != plain_in_) close_standard_output();

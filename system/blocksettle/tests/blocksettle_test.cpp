@@ -190,6 +190,17 @@ TEST(Blocksettle, FullDisk) {
   folder.ExpectSettled();
 }
 
+TEST(Blocksettle, OneRunAtATime) {
+  const Folder folder(3000);
+  PausedProgram first(folder.path("image"));
+  first.ReadUntil("Relocating disk blocks");
+  const auto second = folder.Run("Blocksettle -n image");
+  EXPECT_EQ(second.output, "Cannot work on a mounted device: image\n");
+  EXPECT_EQ(second.status, 2);
+  EXPECT_EQ(first.Wait(), 0);
+  folder.ExpectSettled();
+}
+
 TEST(Blocksettle, Signals) {
   const Folder folder(3000);
   for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM, SIGUSR1, SIGABRT}) {

@@ -54,9 +54,9 @@ std::array<size_t, 3> Holdings(const Tunnel& tunnel) {
 }  // namespace
 
 TEST(SealpipeLoad, LosesNothingOfTheOthers) {
-  // The first byte says whether the program leaves early.
+  // The first byte says whether the program leaves early. On a socket bash reads ~/.bashrc, too.
   const Tunnel server(
-      "-l bash -- bash -c 'read -n 1 k; [ $k = c ] && exec cat; exec head -c 50000'");
+      "-l bash -- bash --norc -c 'read -n 1 k; [ $k = c ] && exec cat; exec head -c 50000'");
   const Tunnel client("-c -r " + At(server.port));
   const auto server_before = Holdings(server), client_before = Holdings(client);
   constexpr size_t SIZE = 300'000;
@@ -67,8 +67,7 @@ TEST(SealpipeLoad, LosesNothingOfTheOthers) {
       const int socket = Dial(client.port);
       Send(socket, i % 4 == 1 ? "h" : "c");
       right[i] = Echoes(socket, i % 4 == 3 ? SIZE / 2 : SIZE, i);
-      const linger at_once = {1, 0};
-      if (i % 8 == 3) setsockopt(socket, SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+      if (i % 8 == 3) return Reset(socket);
       close(socket);
     });
   }
@@ -76,4 +75,16 @@ TEST(SealpipeLoad, LosesNothingOfTheOthers) {
   for (size_t i = 0; i < right.size(); ++i) EXPECT_EQ(right[i], i % 4 != 1) << i;
   EXPECT_TRUE(house::WaitFor([&] { return Holdings(server) == server_before; }));
   EXPECT_TRUE(house::WaitFor([&] { return Holdings(client) == client_before; }));
+}
+
+TEST(SealpipeLoad, ForgetsThoseWhoNeverRead) {
+  const Tunnel server("-l cat"), client("-c -r " + At(server.port));
+  const int socket = Dial(client.port);
+  // Until all is full on the way to the program and back.
+  const std::string block(50'000, 'x');
+  for (pollfd end = {socket, POLLOUT, 0}; poll(&end, 1, 100) > 0;)
+    send(socket, block.data(), block.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+  close(socket);
+  EXPECT_TRUE(client.Says(" finished ("));
+  EXPECT_TRUE(server.Says(" finished ("));
 }

@@ -74,6 +74,13 @@ inline void Send(int socket, const std::string& text) {
   }
 }
 
+/// Closes it in the midst of the connection, as a program's crash may.
+inline void Reset(int socket) {
+  const linger at_once = {1, 0};
+  setsockopt(socket, SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+  close(socket);
+}
+
 /// Up to and including that character, or the end.
 inline std::string ReceiveUntil(int socket, int last) {
   std::string text;

@@ -81,6 +81,22 @@ TEST(Sealpipe, PassesEndsOn) {
   EXPECT_TRUE(client.Says("Connection closed: 3000000 bytes sent to SSL, 8 bytes sent to socket"));
 }
 
+TEST(Sealpipe, PassesResetsOn) {
+  const int port = NewPort(), listener = Listen(port);
+  const Tunnel server("-r " + At(port)), client("-c -r " + At(server.port));
+  for (const bool client_breaks : {true, false}) {
+    int broken = Dial(client.port), whole = accept(listener, nullptr, nullptr);
+    if (!client_breaks) std::swap(broken, whole);
+    Send(broken, "half.");
+    EXPECT_EQ(ReceiveUntil(whole, '.'), "half.");
+    Reset(broken);
+    char byte;
+    EXPECT_EQ(recv(whole, &byte, 1, 0), -1);  // 0 would say that this was all
+    close(whole);
+  }
+  close(listener);
+}
+
 TEST(Sealpipe, ProgramsTalkToNobodyElse) {
   // Another process connects to the program's socket first.
   const Tunnel tunnel("-l sh -- sh -c 'read line; echo $line'",
