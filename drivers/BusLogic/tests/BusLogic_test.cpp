@@ -15,7 +15,8 @@ std::string Load(const std::string& models, const std::string& commands,
   return Kload(models + " BusLogic.ko 'BusLogic=" + options + "'", commands);
 }
 
-const std::string PCI = "-d multimaster,disk3=", ISA = "-d multimaster,bus=isa,disk3=";
+const std::string PCI = "-d multimaster,disk3=", ISA = "-d multimaster,bus=isa,disk3=",
+                  FLASHPOINT = "-d flashpoint,disk3=";
 
 std::string Repeat(int count, const std::string& text) {
   std::string all;
@@ -102,12 +103,12 @@ TEST(BusLogic, ReadsTheSettingsOfFlashPoints) {
       {",eeprom=bad", "BT-930 PCI Wide Ultra", "Fast, Wide Negotiation: Disabled", "Disabled"},
   };
   for (const auto& test : CASES) {
-    EXPECT_THAT(Load(std::string("-d flashpoint,disk3=") + test.keys,
-                     "log\nscsi 0:0:3:0 28000000000900000100 r512\nunload\n"),
-                AllOf(HasSubstr(std::string("Model ") + test.model + " SCSI Host Adapter\n"),
-                      HasSubstr(std::string("Synchronous Negotiation: ") + test.speed + "\n"),
-                      HasSubstr(std::string(", SCAM: ") + test.scam + "\n"),
-                      HasSubstr(" data 00000009"), EndsWith("\nclean\n0\n")))
+    EXPECT_THAT(
+        Load(FLASHPOINT + test.keys, "log\nscsi 0:0:3:0 28000000000900000100 r512\nunload\n"),
+        AllOf(HasSubstr(std::string("Model ") + test.model + " SCSI Host Adapter\n"),
+              HasSubstr(std::string("Synchronous Negotiation: ") + test.speed + "\n"),
+              HasSubstr(std::string(", SCAM: ") + test.scam + "\n"), HasSubstr(" data 00000009"),
+              EndsWith("\nclean\n0\n")))
         << test.keys;
   }
 }
@@ -125,10 +126,12 @@ TEST(BusLogic, TagsCommandsAfterAWhile) {
 }
 
 TEST(BusLogic, ReportsWhatFails) {
-  EXPECT_THAT(Load(PCI, "poke 0 error\nscsi 0:0:3:0 000000000000\n"),
-              HasSubstr("result 00000002 sense 700004000000000A000000004400"));
-  EXPECT_THAT(Load(PCI, "scsi 0:0:3:0 28000000000900000100 r256\n"),
-              HasSubstr("result 00070000"));  // more data than room for it
+  for (const std::string& model : {PCI, FLASHPOINT}) {
+    EXPECT_THAT(Load(model, "poke 0 error\nscsi 0:0:3:0 000000000000\n"),
+                HasSubstr("result 00000002 sense 700004000000000A000000004400"));
+    EXPECT_THAT(Load(model, "scsi 0:0:3:0 28000000000900000100 r256\n"),
+                HasSubstr("result 00070000"));  // more data than room for them
+  }
   EXPECT_THAT(Load(PCI + ",diagnostics=fail", "log\n"),
               EndsWith("<3>While configuring BusLogic PCI Host Adapter at\n"
                        "<3>Bus 0 Device 8 I/O Address 0xC000 PCI Address 0xF0000000:\n"

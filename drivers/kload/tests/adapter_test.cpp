@@ -140,12 +140,14 @@ TEST(Adapters, LeaveNothingBehind) {
   const house::ScratchFolder scratch;
   const std::string disk = ",disk5=" + scratch.write("disk", std::string(9 * SECTOR, 0));
   for (const auto& setup : SETUPS) {
-    for (int i = 1; i <= 40; ++i) {
-      EXPECT_THAT(
+    // Some things may fail without harm. After ten loads in a row none was left that could.
+    for (int i = 1, loads = 0; i <= 40 && loads < 10; ++i) {
+      const std::string answers =
           Kload("-x " + std::to_string(i) + " -d " + setup.small_model + disk + " " + setup.module,
-                "blk 0:0:5:0 r 0 9 /dev/null\nunload\n"),
-          MatchesRegex("load -[0-9]+\n1\n|load 0\n(ok|-19)\nclean\n0\n"))
+                "blk 0:0:5:0 r 0 9 /dev/null\nunload\n");
+      EXPECT_THAT(answers, MatchesRegex("load -[0-9]+\n1\n|load 0\n(ok|-19)\nclean\n0\n"))
           << setup.name << " " << i;
+      loads = answers.starts_with("load 0\nok") ? loads + 1 : 0;
     }
   }
 }
