@@ -44,6 +44,24 @@ END
   EXPECT_EQ(run.status, 5) << run.output;
 }
 
+TEST(Run, EndsItsCommandBeforeTheMachine) {
+  const house::ScratchFolder scratch;
+  const house::Outcome run = RunScript("cd " + scratch.path() + R"sh(
+    cat > patient <<'END'
+      trap 'sleep 0.1; kill -0 $(tail -n 1 /dev/shm/run-*/processes) && touch tidy; exit' TERM
+      touch up
+      while :; do sleep 0.01; done
+END
+    "$HOUSE_SOURCE/run" bash patient &
+    until [ -e up ]; do sleep 0.01; done
+    kill $!; kill $!  # as a terminal does that is closed
+    wait $!
+    echo $? *; ls /dev/shm/run-*
+)sh");
+  EXPECT_THAT(run.output, HasSubstr("143 patient tidy up\n"));
+  EXPECT_THAT(run.output, Not(HasSubstr("processes"))) << "something is still running";
+}
+
 TEST(Run, SharesOneMachine) {
   const house::ScratchFolder scratch;
   const house::Outcome run = RunScript("cd " + scratch.path() + R"sh(
@@ -89,6 +107,12 @@ END
 )sh");
   EXPECT_EQ(run.status, 0) << run.output;
   EXPECT_THAT(run.output, HasSubstr("effects/ is left out. It needs qt6-base-dev"));
+}
+
+TEST(Packages, EverythingCanBeInstalled) {
+  const house::ScratchFolder scratch;
+  const house::Outcome run = house::Run("cmake --install $HOUSE_BUILD --prefix " + scratch.path());
+  EXPECT_EQ(run.status, 0) << run.output;
 }
 
 TEST(Packages, OutsideProgramsStartInAnyTerminal) {
