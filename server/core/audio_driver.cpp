@@ -122,6 +122,9 @@ int JackAudioDriver::ProcessAsync() {
     jack_error("ProcessAsync: read error");
     return 0;
   }
+  if (GetMaster()) {
+    fEngine->SilenceLate();
+  }
   if (Write() < 0) {
     jack_error("ProcessAsync: write error");
     return 0;

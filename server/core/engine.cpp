@@ -443,6 +443,18 @@ void JackEngine::ProcessCurrent(jack_time_t callbackUsecs) {
   fGraphManager->RunCurrentGraph();
 }
 
+void JackEngine::SilenceLate() {
+  if (fGraphManager->IsFinishedGraph()) {
+    return;
+  }
+  for (int i = DRIVER_NUM; i < CLIENT_NUM; i++) {
+    const jack_client_timing_status_t status = fGraphManager->GetClientTiming(i)->fStatus;
+    if (IsActivated(i) && (status == NotTriggered || status == Triggered)) {
+      fGraphManager->SilenceOutputs(i);
+    }
+  }
+}
+
 void JackEngine::CheckXRun(jack_time_t callbackUsecs) {
   for (int i = DRIVER_NUM; i < CLIENT_NUM; i++) {
     if (!IsActivated(i)) {

@@ -249,6 +249,33 @@ TEST_F(AlsaDriverTest, ChangesItsPeriod) {
   }
 }
 
+TEST_F(AlsaDriverTest, PlaysNothingTwice) {
+  std::vector<std::string> options = options_;
+  options.erase(options.begin() + 1);  // clients may be late for a period
+  TestServer server(options);
+  {
+    Channel client(1, 1);
+    std::atomic<int> waits = 0;
+    Player slow("slow", [&](const float*, float* out, jack_nframes_t frames) {
+      std::fill_n(out, frames, 0.0f);
+      if (waits > 0) {
+        waits--;
+        usleep(30'000);
+      }
+      return 0;
+    });
+    EXPECT_TRUE(slow.Activate() && slow.Connect("slow:out", "client1:in"));
+    for (int i = 0; i < 3; i++) {
+      EXPECT_TRUE(client.HearsOn(10));
+      const int before = client.xruns;
+      waits = 1;
+      EXPECT_TRUE(WaitFor([&] { return client.xruns > before; }));
+    }
+    EXPECT_TRUE(PlaysWell("S32_LE", 1));
+  }
+  EXPECT_EQ(server.End(SIGTERM), 0);
+}
+
 TEST_F(AlsaDriverTest, SaysWhyACardIsOfNoUse) {
   for (const char* options : {"-d nowhere", "-r 1007", "-i 0 -o 0"}) {
     const house::Outcome run = house::Run(std::string("tessaly -m -d alsa ") + options);
