@@ -1,15 +1,24 @@
 #include "support/command.h"
 
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <array>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <stdexcept>
 
 #include "support/scratch_folder.h"
 
 namespace house {
+
+bool IsRoot() {
+  long inside = 0, outside = 0, count = 0;
+  std::ifstream("/proc/self/uid_map") >> inside >> outside >> count;
+  return geteuid() == 0 && count == UINT32_MAX;
+}
 
 std::string BuildFolder() {
   const char* build = std::getenv("HOUSE_BUILD");

@@ -17,6 +17,9 @@ Outcome Run(const std::string& line);
 /// The same on a machine with the stand-ins for MIDI, a sound card and OSS.
 Outcome RunWithHardware(const std::string& line);
 
+/// Whether the test may do all that root may. The root of a space of its own may not.
+bool IsRoot();
+
 /// The build folder; programs are in its bin/.
 std::string BuildFolder();
 

@@ -4,6 +4,7 @@
 #include "support/scratch_folder.h"
 
 TEST(Unpreload, RemovesTheList) {
+  if (!house::IsRoot()) GTEST_SKIP();
   // In a mount space where /etc is another folder.
   const house::ScratchFolder scratch;
   scratch.write("ld.so.preload", "");

@@ -163,6 +163,7 @@ TEST(Blocksettle, CommandLine) {
 }
 
 TEST(Blocksettle, MountedFileSystems) {
+  if (!house::IsRoot()) GTEST_SKIP();
   const house::ScratchFolder scratch;
   const auto outcome = house::Run("cd " + scratch.path() + R"(
     truncate -s 1M image; /sbin/mke2fs -q image; mkdir m

@@ -64,6 +64,7 @@ class LoopDevice {
 }  // namespace
 
 TEST(Remap, TurnsADeviceIntoAnImage) {
+  if (!house::IsRoot()) GTEST_SKIP();
   const struct {
     std::string options, image_size;
   } cases[] = {{"-t ext2 -b 1024", "20481024"},

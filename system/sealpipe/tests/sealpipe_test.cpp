@@ -314,6 +314,7 @@ TEST(Sealpipe, ObeysAccessRules) {
 }
 
 TEST(Sealpipe, RunsInTheBackground) {
+  if (!house::IsRoot()) GTEST_SKIP();
   const house::ScratchFolder folder;
   house::Run("chmod 777 " + folder.path());
   const int port = NewPort();
