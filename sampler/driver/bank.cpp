@@ -351,11 +351,10 @@ int beef_read(const std::string& path, const std::function<void()>& meanwhile) {
     read_settings(id, patches[id], "");
     if (const auto file = read_sample(id, patches[id])) files[id] = *file;
   }
-  patch_load_samples(files, meanwhile);
-  // The loop may exceed what is played, so it is set while that is still the whole sample.
-  for (const auto& [id, texts] : patches) {
-    read_settings(id, texts, "loop_");
-    read_settings(id, texts, "sample_");
-  }
+  patch_load_samples(files, meanwhile, [&patches](int id) {
+    // The loop may exceed what is played, so it is set while that is still the whole sample.
+    read_settings(id, patches[id], "loop_");
+    read_settings(id, patches[id], "sample_");
+  });
   return 0;
 }

@@ -50,16 +50,19 @@ void set_points(PatchSettings& settings, const PatchPoints& points) {
 }
 
 /// Changes what the audio thread uses. The old sample is freed after the lock.
-void replace(Patch& patch, bool active, Sample sample, const PatchPoints& points) {
+/// `prepare` does the rest before anybody hears the new one.
+void replace(Patch& patch, bool active, Sample sample, const PatchPoints& points,
+             const std::function<void()>& prepare = {}) {
   const std::lock_guard lock(patch.lock);
   patch.voices = {};
   patch.active = active;
   std::swap(patch.sample, sample);
   set_points(patch.settings, points);
+  if (prepare) prepare();
 }
 
 /// A sample that couldn't be loaded comes empty.
-int replace_sample(int id, Sample sample) {
+int replace_sample(int id, Sample sample, const std::function<void(int)>& prepare) {
   Patch* const patch = patch_find(id);
   if (!patch) return PATCH_ID_INVALID;
   if (!sample.frames()) {
@@ -67,7 +70,9 @@ int replace_sample(int id, Sample sample) {
     return PATCH_PARAM_INVALID;
   }
   const PatchPoints points = whole(sample);
-  replace(*patch, true, std::move(sample), points);
+  replace(*patch, true, std::move(sample), points, [&] {
+    if (prepare) prepare(id);
+  });
   patch->missing_sample.clear();
   return 0;
 }
@@ -193,7 +198,8 @@ int patch_sample_load(int id, const std::string& file, const std::function<void(
 }
 
 int patch_load_samples(const std::map<int, std::string>& files,
-                       const std::function<void()>& meanwhile) {
+                       const std::function<void()>& meanwhile,
+                       const std::function<void(int)>& prepare) {
   std::vector<std::string> paths;
   for (const auto& [id, file] : files) paths.push_back(file);
   std::vector<Sample> samples = sample_load_files(paths, meanwhile);
@@ -201,7 +207,8 @@ int patch_load_samples(const std::map<int, std::string>& files,
   int result = 0;
   auto sample = samples.begin();
   for (const auto& [id, file] : files) {
-    if (const int error = replace_sample(id, std::move(*sample++)); error != 0) result = error;
+    if (const int error = replace_sample(id, std::move(*sample++), prepare); error != 0)
+      result = error;
   }
   return result;
 }

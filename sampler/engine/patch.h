@@ -73,8 +73,10 @@ std::vector<int> patch_dump();
 /// window can handle its events; it may change any patch.
 int patch_sample_load(int id, const std::string& file, const std::function<void()>& meanwhile = {});
 /// The same for several patches at once, by their ids. Answers 0, or an error of one of them.
+/// `prepare` sets what part of a sample is played: it is called with the id before the first note.
 int patch_load_samples(const std::map<int, std::string>& files,
-                       const std::function<void()>& meanwhile = {});
+                       const std::function<void()>& meanwhile = {},
+                       const std::function<void(int)>& prepare = {});
 void patch_sample_unload(int id);
 
 /// Empty without a sample.

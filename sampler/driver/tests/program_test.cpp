@@ -14,14 +14,14 @@ namespace {
 
 using testing::Contains;
 using testing::Each;
+using testing::Ge;
 using testing::Gt;
 using testing::HasSubstr;
-using testing::Lt;
 
 // The end of the sample, which lies beyond it at any rate but the server's.
 TEST(Program, PlaysTheBankOfItsCommandLine) {
   const house::ScratchFolder folder;
-  std::vector<float> sound(48000, 0.9f);
+  std::vector<float> sound(48000, -0.9f);
   std::fill(sound.begin() + 47000, sound.end(), 0.01f);
   const std::string bank = folder.write(
       "bank", "<beef><patch><file>" + WriteSound(folder.path("a.wav"), sound, 1, 48000) +
@@ -47,7 +47,7 @@ TEST(Program, PlaysTheBankOfItsCommandLine) {
   sf_read_float(tape, played.data(), played.size());
   sf_close(tape);
   EXPECT_THAT(played, Contains(Gt(0)));
-  EXPECT_THAT(played, Each(Lt(0.1f)));
+  EXPECT_THAT(played, Each(Ge(0)));
 }
 
 TEST(Program, NeedsNeitherAServerNorABank) {
