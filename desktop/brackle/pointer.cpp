@@ -3,7 +3,6 @@
 #include <poll.h>
 
 #include <bit>
-#include <climits>
 #include <string>
 
 namespace {

@@ -109,7 +109,8 @@ void Screen::save(int x, int y, int width, int height) {
 void Screen::restore() {
   const size_t pixel = depth_ / 8;
   const Clip part = clip(saved_x_, saved_y_, saved_width_, saved_height_, width_, height_);
-  for (int row = part.top; has_saved() && !part.is_empty() && row < part.bottom; ++row) {
+  if (!has_saved() || part.is_empty()) return;
+  for (int row = part.top; row < part.bottom; ++row) {
     std::memcpy(at(saved_x_ + part.left, saved_y_ + row),
                 &background_[pixel * (size_t{1} * row * saved_width_ + part.left)],
                 pixel * (part.right - part.left));

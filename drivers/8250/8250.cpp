@@ -374,6 +374,10 @@ uint8_t read_indexed(Port& port, IndexedRegister place) {
   return value;
 }
 
+void read_all(const Port& port) {
+  for (const uint32_t place : {LSR, RX, IIR, MSR}) serial_in(port, place);
+}
+
 void clear_fifos(const Port& port) {
   if (!(port.capabilities & HAS_FIFO)) return;
   serial_out(port, FCR, FCR_ENABLE);

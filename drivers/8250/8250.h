@@ -114,6 +114,8 @@ uint8_t serial_in(const Port& port, uint32_t place);
 void serial_out(const Port& port, uint32_t place, uint8_t value);
 uint8_t read_indexed(Port& port, IndexedRegister place);
 void write_indexed(Port& port, IndexedRegister place, uint8_t value);
+/// Reads every register whose reading ends an interrupt.
+void read_all(const Port& port);
 /// Enables the FIFOs, empties them and turns them off again.
 void clear_fifos(const Port& port);
 

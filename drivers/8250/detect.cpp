@@ -243,7 +243,7 @@ int autoconfig_irq(Port& port) {
   kern::delay_microseconds(10);
   serial_out(port, MCR, is_fourport ? MCR_DTR | MCR_RTS : MCR_DTR | MCR_RTS | MCR_OUT2);
   serial_out(port, IER, 0x0F);
-  for (const uint32_t place : {LSR, RX, IIR, MSR}) serial_in(port, place);
+  read_all(port);
   serial_out(port, TX, 0xFF);
   kern::delay_microseconds(20);
   const int irq = kern::end_irq_probe();

@@ -201,10 +201,6 @@ void set_outputs(Port& port, uint32_t set, uint32_t cleared) {
   serial8250_set_mctrl(&port, port.modem_lines);
 }
 
-void read_all(const Port& port) {
-  for (const uint32_t place : {LSR, RX, IIR, MSR}) serial_in(port, place);
-}
-
 /// Reads the divisor's limits off the port, and what one chip can't have.
 uint32_t divisor_of(const Port& port, uint32_t baud) {
   uint32_t divisor = kern::get_divisor(port, baud);

@@ -169,7 +169,6 @@ struct i596_private {
   NetStatistics stats;
   kern::SpinLock lock;  ///< guards the control block, the chain and the attention port
 };
-constexpr int MOST_QUEUED = TX_RING + 8;
 
 i596_private& private_of(const NetDevice* device) {
   return *static_cast<i596_private*>(device->private_data);

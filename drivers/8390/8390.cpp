@@ -455,7 +455,6 @@ void NS8390_init(NetDevice* device, int start) {
   write(device, TX_CONFIGURATION, LOOPBACK);
 
   write(device, TX_PAGE, card.tx_start_page);
-  card.tx1 = card.tx2 = 0;
   write(device, RING_START, card.rx_start_page);
   write(device, BOUNDARY, card.stop_page - 1);
   card.current_page = card.rx_start_page;
@@ -486,7 +485,6 @@ int ei_open(NetDevice* device) {
   if (device->watchdog_ticks <= 0) device->watchdog_ticks = DEFAULT_WATCHDOG;
   const kern::LockedIrq locked(card.page_lock);
   NS8390_init(device, 1);
-  kern::start_queue(device);
   card.irqlock = false;
   return 0;
 }

@@ -14,6 +14,11 @@ namespace buslogic {
 using kern::ScsiCommand;
 
 constexpr int MAX_TARGETS = 16, MAX_SEGMENTS = 128, MAX_PROBES = 16;
+constexpr uint16_t ALL_TARGETS = 0xFFFF;
+
+/// Where adapters on the ISA bus may be.
+constexpr uint32_t ISA_ADDRESSES[] = {0x330, 0x334, 0x230, 0x234, 0x130, 0x134};
+constexpr int ISA_COUNT = 6;
 
 enum AdapterType : uint8_t { UNKNOWN_ADAPTER, MULTIMASTER, FLASHPOINT };
 enum BusType : uint8_t { UNKNOWN_BUS, ISA, EISA, PCI, VESA, MCA };
@@ -99,8 +104,8 @@ struct DriverOptions {
   uint8_t common_queue_depth, queue_depth[MAX_TARGETS];
 };
 struct ProbeOptions {
-  bool no_probe, no_isa, no_pci, no_sort, multimaster_first, flashpoint_first, limited_isa;
-  uint8_t isa_addresses;  ///< those to be tried with `limited_isa`, a bit for each
+  bool no_probe, no_isa, no_pci, multimaster_first, flashpoint_first, limited_isa;
+  uint8_t isa_addresses;  ///< of ISA_ADDRESSES, those to be tried with `limited_isa`
 };
 enum GlobalOption : uint8_t {
   TRACE_PROBE = 0x01,

@@ -10,7 +10,6 @@ namespace {
 constexpr BusType BusLogic_HostAdapterBusTypes[] = {
     UNKNOWN_BUS, UNKNOWN_BUS, UNKNOWN_BUS, UNKNOWN_BUS, VESA, ISA, MCA, EISA, UNKNOWN_BUS, PCI};
 constexpr const char* BUS_NAMES[] = {"Unknown", "ISA", "EISA", "PCI", "VESA", "MCA"};
-constexpr uint16_t ALL_TARGETS = 0xFFFF;
 constexpr uint64_t ISA_END = 16 << 20;
 
 /// What the firmware says of itself.

@@ -12,9 +12,7 @@ namespace {
 
 constexpr uint16_t BUSLOGIC_VENDOR = 0x104B, FLASHPOINT_DEVICE = 0x8130,
                    MULTIMASTER_DEVICE = 0x1040, OLD_MULTIMASTER_DEVICE = 0x0140;
-constexpr uint32_t ISA_ADDRESSES[] = {0x330, 0x334, 0x230, 0x234, 0x130, 0x134};
-constexpr int ISA_COUNT = 6;
-constexpr uint8_t NO_ISA_ADDRESS = 6;
+constexpr uint8_t NO_ISA_ADDRESS = ISA_COUNT;
 
 bool is_list_full() { return BusLogic_ProbeInfoCount >= MAX_PROBES; }
 

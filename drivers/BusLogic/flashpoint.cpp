@@ -15,14 +15,7 @@ namespace {
 constexpr uint16_t FIRMWARE_REVISION = 3110;
 constexpr uint16_t DEFAULT_ENABLES = 0xDFC3;
 constexpr uint8_t WANTED_INTERRUPTS = 0x05;
-constexpr uint8_t NORMAL_TIMER = 0xB1, QUARTER_SECOND = 0x99;
 constexpr uint8_t BUS_RESET_ASSERTED = 0x02;  // SCSI_CONTROL
-
-// Configuration bytes.
-constexpr uint8_t HAS_PARITY = 0x01, RESETS_BUS = 0x02, TERMINATES_LOW = 0x04,
-                  TERMINATES_HIGH = 0x08, TRANSLATES = 0x10;  // system
-constexpr uint8_t RENEGOTIATION = 0x04, LUN_QUEUES = 0x08;    // SCSI
-constexpr uint8_t SCAM_ON = 0x04, SCAM_LEVEL_2_ON = 0x08;     // SCAM
 
 constexpr uint16_t PROGRAM[] = {
     0x86C0, 0x8620, 0x6800, 0x8600, 0x8400, 0x8400, 0x8400, 0x8400, 0x8400, 0x8400, 0x8400,

@@ -24,6 +24,7 @@ constexpr uint32_t IDENTITY = 0x00, SEMAPHORE = 0x0C, SYSTEM_CONTROL = 0x0F, INT
                    SCSI_DATA = 0x74, SCSI_DATA_HIGH = 0x75, SEQUENCER = 0x80;
 
 constexpr uint8_t CLOCK_RUNNING = 0x13;
+constexpr uint8_t NORMAL_TIMER = 0xB1, QUARTER_SECOND = 0x99;  // TIMER
 // PAGE_CONTROL.
 constexpr uint8_t LIST_TRANSFER = 0x01, SEQUENCER_ACCESS = 0x02, INTERRUPTS_HELD = 0x08,
                   NARROW_CARD = 0x10;
@@ -126,6 +127,12 @@ class PageBit {
 constexpr uint16_t JUMP = 0x2000, END_OF_PROGRAM = 0x2010, LAST_MESSAGE_FOLLOWS = 0x6800,
                    SEND_COMMAND = 0x8400, SEND_MESSAGE = 0x8600;
 
+// Configuration bytes.
+constexpr uint8_t HAS_PARITY = 0x01, RESETS_BUS = 0x02, TERMINATES_LOW = 0x04,
+                  TERMINATES_HIGH = 0x08, TRANSLATES = 0x10;  // system
+constexpr uint8_t RENEGOTIATION = 0x04, LUN_QUEUES = 0x08;    // SCSI
+constexpr uint8_t SCAM_ON = 0x04, SCAM_LEVEL_2_ON = 0x08;     // SCAM
+
 /// How the BIOS has set up a card.
 struct FPT_NvRamInfo {
   uint32_t base;
@@ -159,6 +166,8 @@ enum TargetStatus : uint8_t {
 };
 constexpr uint8_t RATE = 0x03, WIDE = 0x80;  // EEPROM values
 constexpr uint8_t NARROW_TRANSFERS = 0x10;   // in a synchronous register
+/// The shortest transfer period for each RATE, in units of 4 ns.
+constexpr uint8_t PERIODS[] = {0, 50, 25, 12};
 
 struct FPT_Card {
   Chip chip;  ///< base 0: the entry is free
@@ -255,7 +264,8 @@ uint16_t FPT_utilEERead(const Chip& chip, uint16_t word);
 /// Between `FPT_utilEEWriteOnOff` with true and false.
 void FPT_utilEEWrite(const Chip& chip, uint16_t value, uint16_t word);
 void FPT_utilEEWriteOnOff(const Chip& chip, bool on);
-int eeprom_size(const Chip& chip);
+/// What word 0 must be.
+uint16_t eeprom_sum(const Chip& chip);
 /// Writes the factory's settings when there are no valid ones.
 void check_eeprom(const Chip& chip);
 uint8_t FPT_RdStack(const Chip& chip, uint8_t index);

@@ -93,6 +93,8 @@ uint16_t FPT_utilEEReadOrg(const Chip& chip, uint16_t word) {
   return static_cast<uint16_t>(value);
 }
 
+int eeprom_size(const Chip& chip) { return chip.is_narrow() ? 256 : 512; }
+
 }  // namespace
 
 uint16_t FPT_utilEERead(const Chip& chip, uint16_t word) {
@@ -122,17 +124,21 @@ void FPT_utilEEWriteOnOff(const Chip& chip, bool on) {
   put(chip, 0);
 }
 
-int eeprom_size(const Chip& chip) { return chip.is_narrow() ? 256 : 512; }
+uint16_t eeprom_sum(const Chip& chip) {
+  uint16_t sum = 0;
+  for (int word = 1; word < eeprom_size(chip); ++word)
+    sum += FPT_utilEERead(chip, static_cast<uint16_t>(word));
+  return sum;
+}
 
 void check_eeprom(const Chip& chip) {
-  const int size = eeprom_size(chip);
-  uint16_t sum = 0;
-  for (int word = 1; word < size; ++word) sum += FPT_utilEERead(chip, static_cast<uint16_t>(word));
-  if (FPT_utilEERead(chip, 1) == SIGNATURE && FPT_utilEERead(chip, 0) == sum) return;
+  const uint16_t present = eeprom_sum(chip);
+  if (FPT_utilEERead(chip, 1) == SIGNATURE && FPT_utilEERead(chip, 0) == present) return;
 
   FPT_utilEEWriteOnOff(chip, true);
-  for (int word = 0; word < size; ++word) FPT_utilEEWrite(chip, 0, static_cast<uint16_t>(word));
-  sum = 0;
+  for (int word = 0; word < eeprom_size(chip); ++word)
+    FPT_utilEEWrite(chip, 0, static_cast<uint16_t>(word));
+  uint16_t sum = 0;
   for (const Default& entry : DEFAULTS) {
     FPT_utilEEWrite(chip, entry.value, entry.word);
     sum += entry.value;

@@ -88,9 +88,9 @@ uint8_t period_code(uint8_t period) {
 
 void settle_rate(FPT_Card& card, Ccb& sccb, uint8_t period, uint8_t offset) {
   FPT_TargetInfo& target = target_of(card, sccb);
-  constexpr uint8_t FASTEST[] = {0, 50, 25, 12}, SLOWEST = 100, MOST_AHEAD = 15;
+  constexpr uint8_t SLOWEST = 100, MOST_AHEAD = 15;
   const uint8_t rate = target.eeprom & RATE;
-  if (period < FASTEST[rate]) period = FASTEST[rate];
+  if (period < PERIODS[rate]) period = PERIODS[rate];
   if (rate == 0 || offset == 0 || period > SLOWEST) period = offset = 0;
   if (offset > MOST_AHEAD) offset = MOST_AHEAD;
   FPT_sssyncv(card, sccb.head.target,

@@ -250,7 +250,7 @@ bool FPT_sisyncn(FPT_Card& card, bool message_only) {
     refuse_rate(target);
     return false;
   }
-  constexpr uint8_t PERIODS[] = {0, 50, 25, 12}, OFFSET = 15;
+  constexpr uint8_t OFFSET = 15;
   const uint16_t request[] = {
       SEND_MESSAGE | EXTENDED, SEND_MESSAGE | 3,
       SEND_MESSAGE | 1,        static_cast<uint16_t>(SEND_MESSAGE | PERIODS[target.eeprom & RATE]),

@@ -29,8 +29,6 @@ constexpr uint8_t DB5 = 0x20, DB6 = 0x40, DB7 = 0x80;
 constexpr uint8_t PRIORITY = 0x80;  // in the first byte of an identification
 constexpr uint8_t ASSIGNED_BY_MASTER = 0xA3;
 constexpr uint8_t LEGACY_MARK[] = {0xFF, 0xFA};
-constexpr uint8_t QUARTER_SECOND = 0x99, NORMAL_TIMER = 0xB1;
-constexpr uint8_t RESETS_BUS = 0x02, SCAM_ON = 0x04, SCAM_LEVEL_2_ON = 0x08;  // configurations
 
 int id_count(const Chip& chip) { return chip.is_narrow() ? 8 : 16; }
 
@@ -272,10 +270,7 @@ void save_table(FPT_Card& card) {
                       static_cast<uint16_t>(128 + 16 * i + word));
     }
   }
-  uint16_t sum = 0;
-  for (int word = 1; word < eeprom_size(chip); ++word)
-    sum += FPT_utilEERead(chip, static_cast<uint16_t>(word));
-  FPT_utilEEWrite(chip, sum, 0);
+  FPT_utilEEWrite(chip, eeprom_sum(chip), 0);
   FPT_utilEEWriteOnOff(chip, false);
   card.flags &= static_cast<uint8_t>(~EEPROM_CHANGED);
 }

@@ -11,7 +11,6 @@ uint8_t BusLogic_GlobalOptions = 0;
 
 namespace {
 
-constexpr uint16_t ALL_TARGETS = 0xFFFF;
 constexpr int DEEPEST_QUEUE = 64, LONGEST_SETTLE_TIME = 300;
 
 char lower(char letter) {
@@ -37,11 +36,10 @@ bool refuse(const char* format, Values... values) {
 // Each reads the value of an option. False ends the parsing: an error was reported.
 
 bool read_io_address(const char** cursor) {
-  static constexpr uint32_t ADDRESSES[] = {0x330, 0x334, 0x230, 0x234, 0x130, 0x134};
   const auto address = static_cast<uint32_t>(kern::parse_number(*cursor, cursor));
   BusLogic_ProbeOptions.limited_isa = true;
-  for (int i = 0; i < 6; ++i) {
-    if (address != ADDRESSES[i]) continue;
+  for (int i = 0; i < ISA_COUNT; ++i) {
+    if (address != ISA_ADDRESSES[i]) continue;
     BusLogic_ProbeOptions.isa_addresses |= static_cast<uint8_t>(1 << i);
     return true;
   }
@@ -115,7 +113,7 @@ bool read_option(const char** cursor, DriverOptions& options) {
   if (is("NoProbeISA")) return probe.no_isa = true;
   if (is("NoProbePCI")) return probe.no_pci = true;
   if (is("NoProbe")) return probe.no_probe = true;
-  if (is("NoSortPCI")) return probe.no_sort = true;
+  if (is("NoSortPCI")) return true;  // accepted, but changes nothing
   if (is("MultiMasterFirst")) return probe.multimaster_first = true;
   if (is("FlashPointFirst")) return probe.flashpoint_first = true;
   if (is("QueueDepth:[") || is("QD:[")) return read_queue_depths(cursor, options);

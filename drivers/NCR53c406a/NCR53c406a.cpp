@@ -404,7 +404,6 @@ int NCR53c406a_detect(kern::HostTemplate* self) {
   }
   kern::Undo unregister([&] { kern::unregister_scsi_host(host); });
   if (irq_level == 0) {
-    host->can_queue = 0;
     kern::log("NCR53c406a driver no longer supports polling interface\n");
     kern::log("Please ask the makers of this system if you need it.\n");
     return 0;
@@ -417,8 +416,8 @@ int NCR53c406a_detect(kern::HostTemplate* self) {
   host->io_port = port_base;
   host->io_port_count = PORTS;
   host->irq = irq_level;
-  kern::format(info_msg, sizeof info_msg, "NCR53c406a at 0x%x, IRQ %d, %s PIO mode.", port_base,
-               irq_level, "fast");
+  kern::format(info_msg, sizeof info_msg, "NCR53c406a at 0x%x, IRQ %d, fast PIO mode.", port_base,
+               irq_level);
   kern::keep_all(release, unregister);
   return 1;
 }

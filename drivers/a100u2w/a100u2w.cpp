@@ -88,6 +88,9 @@ struct [[gnu::packed]] ListBlock {
 };
 static_assert(sizeof(ListBlock) == 260);
 
+constexpr size_t BLOCKS_SIZE = BLOCKS_IN_USE * sizeof(ControlBlock),
+                 LISTS_SIZE = BLOCKS_IN_USE * sizeof(ListBlock);
+
 struct Nvram {
   uint8_t bytes[64];
   /// The last byte makes it whole.
@@ -564,8 +567,6 @@ int inia100_probe_one(kern::PciDevice* device, const kern::PciId*) {
   host.base = base;
   host.reset_block = -1;
 
-  constexpr size_t BLOCKS_SIZE = BLOCKS_IN_USE * sizeof(ControlBlock);
-  constexpr size_t LISTS_SIZE = BLOCKS_IN_USE * sizeof(ListBlock);
   host.blocks = static_cast<ControlBlock*>(
       kern::allocate_coherent(device, BLOCKS_SIZE, &host.blocks_address, kern::Wait::MAY_SLEEP));
   if (!host.blocks) {
@@ -620,9 +621,8 @@ void inia100_remove_one(kern::PciDevice* device) {
     kern::out8(ADAPTER_RESET, host.base + HOST_CONTROL);
     waitChipReady(host);
   }
-  kern::free_coherent(device, BLOCKS_IN_USE * sizeof(ListBlock), host.lists, host.lists_address);
-  kern::free_coherent(device, BLOCKS_IN_USE * sizeof(ControlBlock), host.blocks,
-                      host.blocks_address);
+  kern::free_coherent(device, LISTS_SIZE, host.lists, host.lists_address);
+  kern::free_coherent(device, BLOCKS_SIZE, host.blocks, host.blocks_address);
   kern::release_ports(host.base, PORTS);
   kern::drop_scsi_host(scsi_host);
 }

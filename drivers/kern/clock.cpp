@@ -61,9 +61,7 @@ std::vector<int> probed;
 
 constexpr int MOST_UNSERVED = 1000, MOST_POSTPONED = 64;
 
-uint64_t KeyOf(int irq, const void* context) {
-  return reinterpret_cast<uintptr_t>(context) * IRQ_COUNT + irq;
-}
+uint64_t KeyOf(int irq, const void* context) { return key_of(context) * IRQ_COUNT + irq; }
 
 void Serve(int irq, Line& line) {
   const bool was_active = line.active;
@@ -130,7 +128,7 @@ void Clock::RunTimers() {
     if (due == timers.end() || !interrupts_on || serving || in_model) return;
     Timer& timer = **due;
     timers.erase(due);
-    drop_note("timer", reinterpret_cast<uintptr_t>(&timer));
+    drop_note("timer", key_of(&timer));
     serving = true;
     Call(timer);
     serving = false;
@@ -232,14 +230,14 @@ void Timer::start(uint32_t tick, Place place) {
   if (running_) return;
   running_ = true;
   timers.push_back(this);
-  take_note("timer", reinterpret_cast<uintptr_t>(this), "running", place);
+  take_note("timer", key_of(this), "running", place);
 }
 
 bool Timer::stop() {
   if (!running_) return false;
   running_ = false;
   std::erase(timers, this);
-  drop_note("timer", reinterpret_cast<uintptr_t>(this));
+  drop_note("timer", key_of(this));
   return true;
 }
 
@@ -327,6 +325,8 @@ void set_interrupt(const Model& device, int irq, bool active, Trigger trigger) {
   }
   any_waits |= line.active || line.risen;
 }
+
+void stray_interrupt(int irq) { lines.at(irq).risen = any_waits = true; }
 
 int request_irq(int irq, InterruptHandler handler, bool shared, const char* owner, void* context,
                 Place place) {

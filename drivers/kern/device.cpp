@@ -26,8 +26,6 @@ std::map<const PlatformDevice*, PlatformDriver*> bound;
 
 bool Fits(uint16_t wanted, uint16_t id) { return wanted == ANY_ID || wanted == id; }
 
-uint64_t KeyOf(const void* object) { return reinterpret_cast<uintptr_t>(object); }
-
 /// By its place, so that a driver's copy of the record will do.
 PciSlot& SlotOf(const PciDevice* device) {
   for (const auto& slot : slots) {
@@ -128,7 +126,7 @@ PciDevice* next_pci_device(uint16_t vendor, uint16_t device, PciDevice* previous
 
 int register_pci_driver(PciDriver* driver, Place place) {
   if (acquisition_fails()) return -ENOMEM;
-  take_note("pci driver", KeyOf(driver), driver->name, place);
+  take_note("pci driver", key_of(driver), driver->name, place);
   for (const auto& slot : slots) {
     PciDevice& device = slot->device;
     for (const PciId* id = driver->ids; id->vendor != 0 && !slot->driver; ++id) {
@@ -149,13 +147,13 @@ void unregister_pci_driver(PciDriver* driver) {
     driver->remove(&slot->device);
     slot->driver = nullptr;
   }
-  drop_note("pci driver", KeyOf(driver));
+  drop_note("pci driver", key_of(driver));
 }
 
 PlatformDevice* allocate_platform_device(const char* name, int id, Place place) {
   if (acquisition_fails()) return nullptr;
   auto* const device = new PlatformDevice{{name, UINT32_MAX, nullptr}, id, nullptr};
-  take_note("platform device", KeyOf(device), name, place);
+  take_note("platform device", key_of(device), name, place);
   return device;
 }
 
@@ -167,7 +165,7 @@ int add_platform_device(PlatformDevice* device) {
 }
 
 void remove_platform_device(PlatformDevice* device) {
-  if (!drop_note("platform device", KeyOf(device))) return;
+  if (!drop_note("platform device", key_of(device))) return;
   Unbind(device);
   std::erase(platform_devices, device);
   delete device;
@@ -175,7 +173,7 @@ void remove_platform_device(PlatformDevice* device) {
 
 int register_platform_driver(PlatformDriver* driver, Place place) {
   if (acquisition_fails()) return -ENOMEM;
-  take_note("platform driver", KeyOf(driver), driver->name, place);
+  take_note("platform driver", key_of(driver), driver->name, place);
   platform_drivers.push_back(driver);
   for (PlatformDevice* device : platform_devices) Bind(driver, device);
   return 0;
@@ -187,7 +185,7 @@ void unregister_platform_driver(PlatformDriver* driver) {
     if (binding != bound.end() && binding->second == driver) Unbind(device);
   }
   std::erase(platform_drivers, driver);
-  drop_note("platform driver", KeyOf(driver));
+  drop_note("platform driver", key_of(driver));
 }
 
 }  // namespace kern

@@ -46,8 +46,6 @@ bool IsUserMemory(uint32_t address, size_t size) {
 
 uint8_t& UserByte(uint32_t address) { return user_pages[address / PAGE_SIZE][address % PAGE_SIZE]; }
 
-uint64_t KeyOf(const void* object) { return reinterpret_cast<uintptr_t>(object); }
-
 std::string PathOf(const char* name, const ProcEntry* parent) {
   return (parent ? parent->path : "/proc") + "/" + name;
 }
@@ -57,7 +55,7 @@ ProcEntry* Make(const char* name, const ProcEntry* parent, ProcReader reader, vo
   if (acquisition_fails()) return nullptr;
   entries.push_back(std::make_unique<ProcEntry>(PathOf(name, parent), reader, context));
   ProcEntry* const entry = entries.back().get();
-  take_note("proc entry", KeyOf(entry), entry->path, place);
+  take_note("proc entry", key_of(entry), entry->path, place);
   return entry;
 }
 
@@ -99,7 +97,7 @@ void remove_proc_entry(const char* name, ProcEntry* parent) {
     if (other->path.starts_with(path + "/"))
       finding("%s is removed, and %s is still in it", path.c_str(), other->path.c_str());
   }
-  drop_note("proc entry", KeyOf(entry->get()));
+  drop_note("proc entry", key_of(entry->get()));
   entries.erase(entry);
 }
 

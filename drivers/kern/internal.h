@@ -26,6 +26,8 @@ void take_note(const char* kind, uint64_t key, std::string what, Place place);
 /// Giving back what isn't held is a finding, and answers false.
 bool drop_note(const char* kind, uint64_t key);
 bool has_note(const char* kind, uint64_t key);
+/// The key of what has an address.
+inline uint64_t key_of(const void* object) { return reinterpret_cast<uintptr_t>(object); }
 /// Everything that is held, one a line, with the place where it was taken.
 std::vector<std::string> notes();
 

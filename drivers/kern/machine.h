@@ -66,6 +66,8 @@ void after(uint64_t microseconds, std::function<void()> function);
 /// line until they are served; on the ISA bus only its rise counts.
 enum class Trigger { LEVEL, EDGE };
 void set_interrupt(const Model& device, int irq, bool active, Trigger trigger);
+/// A short pulse on the line, without any device behind it.
+void stray_interrupt(int irq);
 
 /// Memory by bus address, as a device reaches it: all of it must be mapped, in that direction. What
 /// isn't is a finding; then nothing is moved, and the answer is false.

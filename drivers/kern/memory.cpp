@@ -28,13 +28,11 @@ std::map<uint32_t, Mapping> mappings;
 std::map<uintptr_t, size_t> blocks;  ///< of the heap
 uint64_t next_isa = ISA_BEGIN, next_other = ISA_END;
 
-uint64_t KeyOf(const void* memory) { return reinterpret_cast<uintptr_t>(memory); }
-
 uint64_t RoundUp(uint64_t value) { return (value + PAGE_SIZE - 1) / PAGE_SIZE * PAGE_SIZE; }
 
 /// Finds room with an unused page behind it. The place within the page stays the memory's own.
 uint32_t Map(Device* device, void* memory, size_t size, Direction direction, bool permanent) {
-  const uint64_t offset = KeyOf(memory) % PAGE_SIZE, length = RoundUp(offset + size) + PAGE_SIZE;
+  const uint64_t offset = key_of(memory) % PAGE_SIZE, length = RoundUp(offset + size) + PAGE_SIZE;
   const uint64_t begin = device ? ISA_END : ISA_BEGIN;
   const uint64_t end = device ? std::min<uint64_t>(device->dma_mask, UINT32_MAX) + 1 : ISA_END;
   uint64_t& next = device ? next_other : next_isa;
@@ -89,26 +87,26 @@ void* Allocate(size_t size, size_t alignment, const char* kind, Wait wait, Place
   void* memory = nullptr;
   if (posix_memalign(&memory, alignment, std::max<size_t>(size, 1)) != 0) return nullptr;
   std::memset(memory, 0xA5, size);  // what was there before is nobody's business
-  take_note(kind, KeyOf(memory), std::to_string(size) + " bytes", place);
+  take_note(kind, key_of(memory), std::to_string(size) + " bytes", place);
   remember_memory(memory, size);
   return memory;
 }
 
 void Free(void* memory, const char* kind) {
-  if (!memory || !drop_note(kind, KeyOf(memory))) return;
+  if (!memory || !drop_note(kind, key_of(memory))) return;
   forget_memory(memory);
   std::free(memory);
 }
 
 }  // namespace
 
-void remember_memory(void* memory, size_t size) { blocks[KeyOf(memory)] = size; }
+void remember_memory(void* memory, size_t size) { blocks[key_of(memory)] = size; }
 
 void forget_memory(void* memory) {
-  const auto block = blocks.find(KeyOf(memory));
+  const auto block = blocks.find(key_of(memory));
   if (block == blocks.end()) return;
   std::erase_if(mappings, [&](const auto& entry) {
-    const uint64_t begin = KeyOf(entry.second.memory);
+    const uint64_t begin = key_of(entry.second.memory);
     if (begin < block->first || begin >= block->first + std::max<size_t>(block->second, 1))
       return false;
     if (!entry.second.permanent) finding("memory is freed while it is mapped for a device");
@@ -175,13 +173,13 @@ void unmap_segments(Device* device, Segment* segments, int count, Direction dire
 }
 
 uint32_t bus_address(const void* memory) {
-  const uint64_t key = KeyOf(memory);
+  const uint64_t key = key_of(memory);
   auto block = blocks.upper_bound(key);
   if (block == blocks.begin() || key >= std::prev(block)->first + std::prev(block)->second)
     fatal_finding("a bus address is wanted of memory that isn't allocated");
   --block;
   for (const auto& [address, mapping] : mappings) {
-    if (mapping.permanent && KeyOf(mapping.memory) == block->first)
+    if (mapping.permanent && key_of(mapping.memory) == block->first)
       return address + static_cast<uint32_t>(key - block->first);
   }
   static Device any{"permanent mappings", UINT32_MAX, nullptr};

@@ -31,8 +31,6 @@ struct Interface {
 
 std::vector<std::unique_ptr<Interface>> interfaces;
 
-uint64_t KeyOf(const void* object) { return reinterpret_cast<uintptr_t>(object); }
-
 /// Null when it isn't registered.
 Interface* Find(const NetDevice* device) {
   for (const auto& interface : interfaces) {
@@ -52,7 +50,7 @@ Frame* MakeFrame(uint32_t size, Place place) {
   auto* const frame = new Frame{};
   frame->room = frame->data = new uint8_t[size + 1];
   frame->room_size = size;
-  take_note("frame", KeyOf(frame), std::to_string(size) + " bytes", place);
+  take_note("frame", key_of(frame), std::to_string(size) + " bytes", place);
   remember_memory(frame->room, size);
   return frame;
 }
@@ -99,7 +97,7 @@ Frame* allocate_frame(uint32_t size, Place place) {
 }
 
 void free_frame(Frame* frame) {
-  if (!drop_note("frame", KeyOf(frame))) return;
+  if (!drop_note("frame", key_of(frame))) return;
   forget_memory(frame->room);
   delete[] frame->room;
   delete frame;
@@ -133,13 +131,13 @@ NetDevice* allocate_net_device(size_t private_size, const char* name, void (*set
   auto* const device = new NetDevice{};
   device->private_data = new uint64_t[private_size / 8 + 1]{};
   format(device->name, sizeof device->name, "%s", name);
-  take_note("net device", KeyOf(device), name, place);
+  take_note("net device", key_of(device), name, place);
   set_up(device);
   return device;
 }
 
 void free_net_device(NetDevice* device) {
-  if (!drop_note("net device", KeyOf(device))) return;
+  if (!drop_note("net device", key_of(device))) return;
   delete[] static_cast<uint64_t*>(device->private_data);
   delete device;
 }
@@ -155,12 +153,12 @@ int register_net_device(NetDevice* device, Place place) {
   if (Find(std::string(device->name))) return -EEXIST;
   interfaces.push_back(std::make_unique<Interface>());
   interfaces.back()->device = device;
-  take_note("interface", KeyOf(device), device->name, place);
+  take_note("interface", key_of(device), device->name, place);
   return 0;
 }
 
 void unregister_net_device(NetDevice* device) {
-  if (!drop_note("interface", KeyOf(device))) return;
+  if (!drop_note("interface", key_of(device))) return;
   change_interface(device->name, false);
   Interface* const interface = Find(device);
   std::erase_if(interfaces, [&](const auto& other) { return other.get() == interface; });

@@ -29,8 +29,6 @@ struct Terminal {
 
 std::vector<std::unique_ptr<Terminal>> terminals;
 
-uint64_t KeyOf(const void* object) { return reinterpret_cast<uintptr_t>(object); }
-
 Terminal* Find(const SerialPort* port) {
   for (const auto& terminal : terminals) {
     if (terminal->port == port) return terminal.get();
@@ -100,7 +98,7 @@ void Stop(Terminal& terminal) {
 
 int register_serial_driver(SerialDriver* driver, Place place) {
   if (acquisition_fails()) return -ENOMEM;
-  take_note("serial driver", KeyOf(driver), driver->name, place);
+  take_note("serial driver", key_of(driver), driver->name, place);
   return 0;
 }
 
@@ -108,7 +106,7 @@ void unregister_serial_driver(SerialDriver* driver) {
   for (const auto& terminal : terminals) {
     if (terminal->driver == driver) finding("line %d has a port still", terminal->port->line);
   }
-  drop_note("serial driver", KeyOf(driver));
+  drop_note("serial driver", key_of(driver));
 }
 
 int add_serial_port(SerialDriver* driver, SerialPort* port, Place place) {
@@ -117,7 +115,7 @@ int add_serial_port(SerialDriver* driver, SerialPort* port, Place place) {
   terminals.push_back(std::make_unique<Terminal>());
   terminals.back()->driver = driver;
   terminals.back()->port = port;
-  take_note("serial port", KeyOf(port), std::to_string(port->line), place);
+  take_note("serial port", key_of(port), std::to_string(port->line), place);
   const bool is_there = port->io_base || port->mapped_base || port->physical_base;
   if (is_there && (port->flags & PORT_AUTOCONFIGURE)) {
     port->type = 0;
@@ -133,7 +131,7 @@ int remove_serial_port(SerialDriver*, SerialPort* port) {
   if (terminal->is_open) Stop(*terminal);
   if (port->type != 0) port->operations->release_port(port);
   port->type = 0;
-  drop_note("serial port", KeyOf(port));
+  drop_note("serial port", key_of(port));
   std::erase_if(terminals, [&](const auto& other) { return other.get() == terminal; });
   return 0;
 }

@@ -39,15 +39,10 @@ constexpr uint16_t INTEL = 0x8086, HP = 0x103C;
 
 int major_number = -1;
 
-bool is_40LD(const mega_adapter& adapter) { return adapter.has_40_drives; }
-
 MailboxHead with_address(MailboxHead head, uint32_t address) {
   head.address = address;
   return head;
 }
-
-/// The number of logical drives that there can be.
-int most_drives(const mega_adapter& adapter) { return is_40LD(adapter) ? 40 : 8; }
 
 /// "H01.07" of its bytes for one vendor; the others have plain text.
 void make_version(char out[7], const char* bytes, bool is_packed) {

@@ -211,7 +211,7 @@ Built build_logical(mega_adapter& adapter, ScsiCommand* command, unsigned channe
   const uint8_t opcode = command->cdb[0];
   if (device.lun != 0) return answer(adapter, command, BAD_TARGET);
   const int drive = drive_number(adapter, channel, device.id);
-  if (drive > (adapter.has_40_drives ? 40 : 8)) return answer(adapter, command, BAD_TARGET);
+  if (drive > most_drives(adapter)) return answer(adapter, command, BAD_TARGET);
 
   const bool is_cluster_command =
       opcode == TEST_UNIT_READY || opcode == RESERVE_UNIT || opcode == RELEASE_UNIT;
@@ -266,8 +266,7 @@ void fill_physical(mega_adapter& adapter, mega_scb& block, Record& record, unsig
   record = {};
   record.flags = LONG_TIME_OUT | AUTOMATIC_SENSE;
   record.drive = static_cast<uint8_t>(command.device->lun);
-  record.channel = static_cast<uint8_t>(adapter.has_40_drives ? 0 : channel);
-  record.target = static_cast<uint8_t>(adapter.has_40_drives ? channel * 16 + target : target);
+  set_device(adapter, record, channel, target);
   record.sense_length = SENSE_LENGTH;
   record.cdb_length = command.cdb_length;
   for (int i = 0; i < command.cdb_length; ++i) record.cdb[i] = command.cdb[i];

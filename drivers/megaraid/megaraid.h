@@ -209,6 +209,16 @@ inline mega_adapter& adapter_of(const kern::ScsiHost* host) {
   return *static_cast<mega_adapter*>(host->private_data);
 }
 
+/// The number of logical drives that there can be.
+inline int most_drives(const mega_adapter& adapter) { return adapter.has_40_drives ? 40 : 8; }
+
+/// Names a physical device in a record that is passed on to it.
+template <typename Record>
+void set_device(const mega_adapter& adapter, Record& record, unsigned channel, unsigned target) {
+  record.channel = static_cast<uint8_t>(adapter.has_40_drives ? 0 : channel);
+  record.target = static_cast<uint8_t>(adapter.has_40_drives ? channel * 16 + target : target);
+}
+
 /// What management programs learn of a controller.
 struct [[gnu::packed]] mega_controller_info {
   uint64_t base;

@@ -119,14 +119,14 @@ void proc_battery(mega_adapter& adapter, Page& page) {
 constexpr uint32_t SCSI_INQUIRY_SIZE = 256;
 
 /// Asks a device what it is. False when none answers.
-bool inquire_device(mega_adapter& adapter, int channel, int target, const DmaArea& answer) {
+bool inquire_device(mega_adapter& adapter, unsigned channel, unsigned target,
+                    const DmaArea& answer) {
   const DmaArea area(adapter, sizeof(mega_pthru_record));
   if (!area.memory()) return false;
   auto& record = *reinterpret_cast<mega_pthru_record*>(area.memory());
   record.flags = LONG_TIME_OUT | AUTOMATIC_SENSE;
   record.sense_length = SENSE_LENGTH;
-  record.channel = static_cast<uint8_t>(adapter.has_40_drives ? 0 : channel);
-  record.target = static_cast<uint8_t>(adapter.has_40_drives ? channel * 16 + target : target);
+  set_device(adapter, record, channel, target);
   record.cdb_length = 6;
   record.cdb[0] = 0x12;
   record.cdb[4] = 0xFF;
@@ -243,9 +243,9 @@ void report_drives(mega_adapter& adapter, Page& page, int first) {
       return;
     }
     if (!read_configuration(adapter, page, configuration.address())) return;
-    const int most = adapter.has_40_drives ? 40 : 8;
     const int count = inquiry[layout_of(adapter).drives];
-    for (int i = first; i < first + 10 && i < count && i < most && page.has_room(); ++i) {
+    for (int i = first; i < first + 10 && i < count && i < most_drives(adapter) && page.has_room();
+         ++i) {
       add_drive(page, i, inquiry[layout_of(adapter).drive_states + i],
                 configuration.memory() + 4 + static_cast<uint32_t>(i) * record);
     }

@@ -27,11 +27,9 @@ enum Counter : uint32_t { CRC_ERRORS, ALIGNMENT_ERRORS, RESOURCE_ERRORS };
 constexpr uint16_t COMPLETE = 0x8000, BUSY = 0x4000, OK = 0x2000, ABORTED = 0x1000;  // status
 constexpr uint16_t END_OF_LIST = 0x8000, SUSPEND = 0x4000, INTERRUPT = 0x2000, FLEXIBLE = 0x0008;
 
-class Chip82596 : public kern::Model {
+class Chip82596 : public NetworkChip {
  public:
-  Chip82596() : wire_([this](const Bytes& frame) { Take(frame); }) {
-    kern::occupy(*this, BASE, PORTS);
-  }
+  Chip82596() { kern::occupy(*this, BASE, PORTS); }
 
   uint32_t read(uint32_t address, int size) override {
     const uint32_t place = address - BASE;
@@ -70,24 +68,11 @@ class Chip82596 : public kern::Model {
   /// length is nonsense. "collisions": the next frame can't be sent. "stall": it never ends.
   bool poke(std::string_view event) override {
     if (event == "stray") {
-      kern::set_interrupt(*this, IRQ, false, kern::Trigger::EDGE);
-      kern::set_interrupt(*this, IRQ, true, kern::Trigger::EDGE);
+      kern::stray_interrupt(IRQ);
       return true;
     }
-    for (const char* const known : {"error", "overrun", "long", "collisions", "stall"}) {
-      if (event != known) continue;
-      next_event_ = event;
-      return true;
-    }
-    return false;
+    return Expect(event, {"error", "overrun", "long", "collisions", "stall"});
   }
-
-  bool receive(const Bytes& frame) override {
-    wire_.arrive(frame);
-    return true;
-  }
-
-  std::vector<Bytes> sent() override { return wire_.sent(); }
 
  private:
   template <typename Number>
@@ -107,12 +92,6 @@ class Chip82596 : public kern::Model {
     kern::after(microseconds, [this, function, life = life_] {
       if (life == life_) function();
     });
-  }
-
-  bool Happens(std::string_view event) {
-    if (next_event_ != event) return false;
-    next_event_.clear();
-    return true;
   }
 
   // Its ports.
@@ -294,7 +273,7 @@ class Chip82596 : public kern::Model {
     Write(place, Read<uint32_t>(place) + 1);
   }
 
-  void Take(const Bytes& frame) {
+  void Take(const Bytes& frame) override {
     if (control_block_ == NOWHERE || !IsForUs(frame)) return;
     if (frame_ == NOWHERE || Happens("overrun")) {
       if (std::exchange(frame_, NOWHERE) != NOWHERE) {
@@ -326,7 +305,6 @@ class Chip82596 : public kern::Model {
     Report(events);
   }
 
-  Wire wire_;
   uint32_t port_ = 0;  ///< its lower half
   uint32_t configuration_ = NOWHERE, control_block_ = NOWHERE;
   int life_ = 0;
@@ -337,7 +315,6 @@ class Chip82596 : public kern::Model {
   uint8_t address_[6] = {};
   bool takes_all_ = false, takes_groups_ = false;
   std::set<Bytes> groups_;
-  std::string next_event_;
 };
 
 }  // namespace

@@ -35,9 +35,9 @@ unsigned GroupOf(const uint8_t address[6]) {
   return crc >> 26;
 }
 
-class Card8390 : public kern::Model {
+class Card8390 : public NetworkChip {
  public:
-  Card8390() : wire_([this](const Bytes& frame) { Take(frame); }) {
+  Card8390() {
     kern::occupy(*this, BASE, PORTS);
     kern::occupy(*this, MEMORY, MEMORY_SIZE);
   }
@@ -94,30 +94,16 @@ class Card8390 : public kern::Model {
   /// header is nonsense. "collisions": the next frame can't be sent. "stall": it never ends.
   /// "remove": the card is gone.
   bool poke(std::string_view event) override {
+    if (event == "remove") {
+      kern::vacate(BASE, PORTS);
+      kern::vacate(MEMORY, MEMORY_SIZE);
+    }
     if (event == "stray" || event == "remove") {
-      if (event == "remove") {
-        kern::vacate(BASE, PORTS);
-        kern::vacate(MEMORY, MEMORY_SIZE);
-      }
-      kern::set_interrupt(*this, IRQ, false, kern::Trigger::EDGE);
-      kern::set_interrupt(*this, IRQ, true, kern::Trigger::EDGE);
-      if (event == "stray") Update();
+      kern::stray_interrupt(IRQ);
       return true;
     }
-    for (const char* const known : {"error", "overrun", "garbage", "collisions", "stall"}) {
-      if (event != known) continue;
-      next_event_ = event;
-      return true;
-    }
-    return false;
+    return Expect(event, {"error", "overrun", "garbage", "collisions", "stall"});
   }
-
-  bool receive(const Bytes& frame) override {
-    wire_.arrive(frame);
-    return true;
-  }
-
-  std::vector<Bytes> sent() override { return wire_.sent(); }
 
  private:
   static void CheckSize(int size) {
@@ -125,13 +111,6 @@ class Card8390 : public kern::Model {
   }
 
   int page() const { return command_ >> 6; }
-
-  /// Whether the next event is this one, which then has happened.
-  bool Happens(std::string_view event) {
-    if (next_event_ != event) return false;
-    next_event_.clear();
-    return true;
-  }
 
   uint8_t ReadPage0(uint32_t place) {
     switch (place) {
@@ -312,7 +291,7 @@ class Card8390 : public kern::Model {
     if (counters_[counter] >= 0x80) status_ |= COUNTERS;
   }
 
-  void Take(const Bytes& frame) {
+  void Take(const Bytes& frame) override {
     if (!is_running_ || (tx_configuration_ & 0x06) || !IsForUs(frame)) return;
     if (Happens("error")) {
       Count(1);
@@ -358,7 +337,6 @@ class Card8390 : public kern::Model {
 
   void Update() { kern::set_interrupt(*this, IRQ, status_ & mask_, kern::Trigger::EDGE); }
 
-  Wire wire_;
   std::array<uint8_t, MEMORY_SIZE> memory_{};
   uint8_t command_ = 0x21, status_ = 0, mask_ = 0;
   uint8_t ring_start_ = 0, ring_stop_ = 0, boundary_ = 0, current_ = 0;
@@ -369,7 +347,6 @@ class Card8390 : public kern::Model {
   uint8_t counters_[3] = {};  ///< misaligned, damaged and missed frames
   bool is_running_ = false, is_sending_ = false, is_stalled_ = false, has_overrun_ = false;
   int life_ = 0;  ///< counts resets
-  std::string next_event_;
 };
 
 }  // namespace

@@ -41,7 +41,6 @@ constexpr uint8_t REPLIES_MASKED = 0x04;
 // Control blocks.
 constexpr uint32_t BLOCK_SIZE = 64, HOST_RESULT = 28, TARGET_RESULT = 29, STATUS = 30;
 constexpr uint8_t DONE = 0, NOBODY = 0x11, WAS_RESET = 0x14, ABORTED = 0x1A;
-constexpr uint8_t CHECK = 2;
 
 constexpr uint32_t FIRMWARE_SIZE = 4096, FIRMWARE_PLACE = 0x1230;
 
@@ -165,8 +164,7 @@ class A100u2w : public kern::Model {
       ended_.push_back(250);
       Update();
     } else if (event == "stray") {
-      kern::set_interrupt(*this, irq_, true, kern::Trigger::EDGE);
-      Update();
+      kern::stray_interrupt(irq_);
     } else {
       return disks_.poke(event);
     }
@@ -337,7 +335,7 @@ class A100u2w : public kern::Model {
         disks_.execute(block[2], cdb, gather(pieces, disks_.at(block[2])->data_out_length(cdb)));
     scatter(pieces, outcome.data);
     kern::write_memory(AddressOf(index) + TARGET_RESULT, &outcome.status, 1);
-    if (outcome.status == CHECK) {
+    if (outcome.status == CHECK_CONDITION) {
       const auto sense = disks_.at(block[2])->take_sense();
       kern::write_memory(list, sense.data(), std::min<size_t>(sense.size(), block[32]));
     }

@@ -182,8 +182,7 @@ class Flashpoint : public kern::Model, ScsiBus::Initiator {
       kern::after(100, [this] { is_resetting_ = false; });
       ResetBus();
     } else if (event == "stray") {
-      kern::set_interrupt(*this, irq_, true, kern::Trigger::EDGE);
-      Update();
+      kern::stray_interrupt(irq_);
     } else {
       return bus_.poke(event);
     }

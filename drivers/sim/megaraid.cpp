@@ -35,7 +35,7 @@ constexpr uint8_t NONE = 0xFF, POLLED = 0x77, BLOCKING = 0xFE;
 constexpr size_t MOST_IDS = 46;
 
 // What commands end with.
-constexpr uint8_t DONE = 0, FAILED = 1, CHECK = 2, IS_BUSY = 8, ABSENT = 0xF0;
+constexpr uint8_t DONE = 0, FAILED = 1, IS_BUSY = 8, ABSENT = 0xF0;
 
 constexpr uint32_t MOST_PIECES = 64;
 constexpr uint8_t CHANNELS = 2;
@@ -122,8 +122,7 @@ class Megaraid : public kern::Model {
       return true;
     }
     if (event == "stray") {
-      kern::set_interrupt(*this, irq_, true, kern::Trigger::EDGE);
-      SetReport(has_report_);
+      kern::stray_interrupt(irq_);
       return true;
     }
     return disks_.poke(event);
@@ -417,7 +416,7 @@ class Megaraid : public kern::Model {
         disks_.execute(drive, cdb, gather(pieces, disks_.at(drive)->data_out_length(cdb)));
     scatter(pieces, outcome.data);
     kern::write_memory(address + static_cast<uint32_t>(layout.status), &outcome.status, 1);
-    if (outcome.status == CHECK && record[0] & 0x08) {
+    if (outcome.status == CHECK_CONDITION && record[0] & 0x08) {
       const auto sense = disks_.at(drive)->take_sense();
       kern::write_memory(address + static_cast<uint32_t>(layout.sense), sense.data(),
                          std::min<size_t>(sense.size(), record[layout.sense_length]));

@@ -126,8 +126,7 @@ class Multimaster : public kern::Model {
       }
       Raise(BUS_RESET);
     } else if (event == "stray") {
-      kern::set_interrupt(*this, irq_, true, kern::Trigger::EDGE);
-      Update();
+      kern::stray_interrupt(irq_);
     } else {
       return disks_.poke(event);
     }

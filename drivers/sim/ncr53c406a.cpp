@@ -114,10 +114,7 @@ class Ncr53c406a : public kern::Model {
       FreeBus();
       Interrupt(BUS_RESET);
     } else if (event == "stray") {
-      if (!interrupt_) {
-        kern::set_interrupt(*this, irq_, true, kern::Trigger::EDGE);
-        kern::set_interrupt(*this, irq_, false, kern::Trigger::EDGE);
-      }
+      if (!interrupt_) kern::stray_interrupt(irq_);
     } else if (event == "lost") {
       loses_next_ = true;
     } else if (event == "hang") {

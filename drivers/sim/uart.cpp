@@ -100,8 +100,7 @@ class Uart : public kern::Model {
     } else if (event == "stuck") {  // it reports an interrupt that nothing ends, until next time
       is_stuck_ = !is_stuck_;
     } else if (event == "stray") {
-      kern::set_interrupt(*this, irq_, false, kern::Trigger::EDGE);
-      kern::set_interrupt(*this, irq_, true, kern::Trigger::EDGE);
+      kern::stray_interrupt(irq_);
     } else {
       return false;
     }

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "drivers/kern/machine.h"
-
 namespace sim {
 namespace {
 
@@ -56,6 +54,18 @@ void Wire::Go() {
     take_(frame);
     Go();
   });
+}
+
+bool NetworkChip::Expect(std::string_view event, std::initializer_list<std::string_view> known) {
+  if (std::find(known.begin(), known.end(), event) == known.end()) return false;
+  next_event_ = event;
+  return true;
+}
+
+bool NetworkChip::Happens(std::string_view event) {
+  if (next_event_ != event) return false;
+  next_event_.clear();
+  return true;
 }
 
 }  // namespace sim

@@ -4,7 +4,12 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <initializer_list>
+#include <string>
+#include <string_view>
 #include <vector>
+
+#include "drivers/kern/machine.h"
 
 namespace sim {
 
@@ -34,6 +39,30 @@ class Wire {
   std::vector<Bytes> sent_;
   bool is_busy_ = false;
   int theirs_ = 0;  ///< frames that have arrived in a row
+};
+
+/// A chip at its cable, and what shall go wrong there.
+class NetworkChip : public kern::Model {
+ public:
+  bool receive(const Bytes& frame) override {
+    wire_.arrive(frame);
+    return true;
+  }
+  std::vector<Bytes> sent() override { return wire_.sent(); }
+
+ protected:
+  /// A frame has arrived, without its checksum.
+  virtual void Take(const Bytes& frame) = 0;
+
+  /// For `poke`: the event comes next, if it is a known one.
+  bool Expect(std::string_view event, std::initializer_list<std::string_view> known);
+  /// Whether the next event is this one, which then has happened.
+  bool Happens(std::string_view event);
+
+  Wire wire_{[this](const Bytes& frame) { Take(frame); }};
+
+ private:
+  std::string next_event_;
 };
 
 }  // namespace sim

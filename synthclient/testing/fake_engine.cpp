@@ -87,6 +87,8 @@ const std::vector<Port> kAnyPorts = {kIn, kLevel, kOut};
 std::string text(const Argument& argument) { return std::get<std::string>(argument); }
 int integer(const Argument& argument) { return std::get<int>(argument); }
 
+int port_of(const std::string& url) { return atoi(url.substr(url.rfind(':') + 1).c_str()); }
+
 std::string parent(const std::string& path) { return path.substr(0, path.rfind('/')); }
 bool is_inside(const std::string& path, const std::string& object) {
   return path.starts_with(object + "/");
@@ -321,16 +323,14 @@ void FakeEngine::State::remove(const std::string& path) {
 }
 
 void FakeEngine::State::register_client(const Arguments& arguments) {
+  const int port = port_of(text(arguments[0]));
+  lo_address& client = clients_[port];
   // The URL's host may be a name that this machine can't look up.
-  const std::string url = text(arguments[0]);
-  const std::string port = url.substr(url.rfind(':') + 1);
-  lo_address& client = clients_[atoi(port.c_str())];
-  if (!client) client = lo_address_new("127.0.0.1", std::to_string(atoi(port.c_str())).c_str());
+  if (!client) client = lo_address_new("127.0.0.1", std::to_string(port).c_str());
 }
 
 void FakeEngine::State::unregister_client(const Arguments& arguments) {
-  const std::string url = text(arguments[0]);
-  const auto client = clients_.find(atoi(url.substr(url.rfind(':') + 1).c_str()));
+  const auto client = clients_.find(port_of(text(arguments[0])));
   if (client == clients_.end()) return;
   lo_address_free(client->second);
   clients_.erase(client);

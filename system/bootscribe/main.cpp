@@ -28,8 +28,6 @@ struct OtherSystem {
   std::string device, label;
 };
 
-bool starts_with(const std::string& text, const char* start) { return text.rfind(start, 0) == 0; }
-
 const char* label_of(uint32_t type) {
   switch (type) {
     case 0x01:
@@ -183,7 +181,7 @@ int main(int argc, char** argv) {
   const Scan scan = scan_partitions();
 
   bool is_known = false;
-  for (const char* start : BOOT_DEVICES) is_known |= starts_with(boot, start);
+  for (const char* start : BOOT_DEVICES) is_known |= boot.starts_with(start);
   if (!is_known) return 1;
   struct stat status;
   if (stat(boot.c_str(), &status) != 0 || !S_ISBLK(status.st_mode)) {
@@ -197,8 +195,7 @@ int main(int argc, char** argv) {
   }
 
   const std::string ide = first_disk(scan, "/dev/hd");
-  if (first_disk(scan, "/dev/sd").empty() && ide != "/dev/hda" &&
-      !starts_with(boot, "/dev/ataraid"))
+  if (first_disk(scan, "/dev/sd").empty() && ide != "/dev/hda" && !boot.starts_with("/dev/ataraid"))
     configuration.mapped_disk = ide;
   configuration.systems = find_systems(scan, configuration.root_device);
 

@@ -15,12 +15,6 @@ class Expression {
   bool evaluate();
 
  private:
-  /// One side of a comparison.
-  struct Side {
-    const char* word;
-    bool is_length;  ///< "-l" stands before it
-  };
-
   // By the number of words that the condition has.
   bool by_count(int count);
   bool one_word();

@@ -1,11 +1,11 @@
 // A daemon that writes the disk buffers back in time.
 
 #include <getopt.h>
+#include <sys/syscall.h>
 #include <sys/types.h>
 #include <syslog.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <climits>
 #include <csignal>
 #include <cstdio>
@@ -43,10 +43,13 @@ int read_interval(const char* text, const char* program, const char* refusal) {
   std::exit(2);
 }
 
-/// Asks the kernel to flush some buffers. Kernels that can be asked are gone.
-int bdflush(int, long) {
-  errno = ENOSYS;
+/// Asks the kernel to flush some buffers. Newer ones do so by themselves, and refuse.
+long bdflush([[maybe_unused]] int function, [[maybe_unused]] long data) {
+#ifdef SYS_bdflush
+  return syscall(SYS_bdflush, function, data);
+#else
   return -1;
+#endif
 }
 
 }  // namespace

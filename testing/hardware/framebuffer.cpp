@@ -96,7 +96,7 @@ std::unique_ptr<Device> OpenFramebuffer(int) {
       errno = EINVAL;
       return nullptr;
     }
-    descriptor = creat(file, 0644) < 0 ? -1 : ::open(file, O_RDWR | O_CLOEXEC);
+    descriptor = ::open(file, O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
   } else {
     descriptor = memfd_create("framebuffer", MFD_CLOEXEC);
   }

@@ -71,6 +71,15 @@ const char* take(std::string_view& in, size_t count) {
   return bytes;
 }
 
+template <typename Number>
+bool take_number(std::string_view& in, Number& number) {
+  const char* const bytes = take(in, sizeof number);
+  if (!bytes) return false;
+  std::memcpy(&number, bytes, sizeof number);
+  number = sizeof number == 4 ? be32toh(number) : be64toh(number);
+  return true;
+}
+
 const char* take_text(std::string_view& in) {
   const size_t length = in.find('\0');
   return length == in.npos ? nullptr : take(in, osc_align(length));
@@ -82,31 +91,17 @@ bool take_argument(std::string_view& in, char tag, osc_slot& slot) {
     case 'f':
     case 'c':
     case 'm':
-    case 'r': {
-      const char* const bytes = take(in, 4);
-      if (!bytes) return false;
-      std::memcpy(&slot.i, bytes, 4);
-      slot.i = be32toh(slot.i);
-      return true;
-    }
+    case 'r':
+      return take_number(in, slot.i);
     case 'h':
     case 't':
-    case 'd': {
-      const char* const bytes = take(in, 8);
-      if (!bytes) return false;
-      std::memcpy(&slot.t, bytes, 8);
-      slot.t = be64toh(slot.t);
-      return true;
-    }
+    case 'd':
+      return take_number(in, slot.t);
     case 's':
     case 'S':
       return (slot.s = take_text(in));
-    case 'b': {
-      osc_slot count;
-      if (!take_argument(in, 'i', count)) return false;
-      slot.size = count.i;
-      return (slot.s = take(in, slot.size));
-    }
+    case 'b':
+      return take_number(in, slot.size) && (slot.s = take(in, slot.size));
     default:
       return false;
   }

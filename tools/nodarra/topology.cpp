@@ -1,7 +1,5 @@
 #include "tools/nodarra/topology.h"
 
-#include <arpa/inet.h>
-
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>

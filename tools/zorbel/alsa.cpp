@@ -1,6 +1,5 @@
 // Devices with the ALSA interface.
 
-#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <cstdio>

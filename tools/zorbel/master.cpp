@@ -3,8 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <algorithm>
-#include <cstring>
+#include <utility>
 
 #include "tools/zorbel/device.h"
 

@@ -52,7 +52,6 @@ BOOL HeapFree(HANDLE, DWORD, void* memory) {
 HANDLE GetStdHandle(DWORD) { return stdout; }
 
 BOOL WriteFile(HANDLE file, const void* data, DWORD size, DWORD* written, void*) {
-  std::fflush(static_cast<FILE*>(file));
   *written = 0;
   while (*written < size) {
     const ssize_t count = write(fileno(static_cast<FILE*>(file)),

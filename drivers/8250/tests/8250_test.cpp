@@ -13,15 +13,6 @@ std::string Repeat(const std::string& text, int times) {
   return all;
 }
 
-std::string Hex(const std::string& text) {
-  std::string digits;
-  for (const char character : text) {
-    digits += "0123456789ABCDEF"[character >> 4];
-    digits += "0123456789ABCDEF"[character & 15];
-  }
-  return digits;
-}
-
 }  // namespace
 
 TEST(Uart, IsRecognizedAndEchoes) {

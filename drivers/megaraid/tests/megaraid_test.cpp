@@ -33,20 +33,13 @@ class Request {
 
   Request& put(size_t at, size_t size, uint32_t value) {
     if (bytes_.size() < at + size) bytes_.resize(at + size);
-    for (; size > 0; --size, ++at, value >>= 8) bytes_[at] = static_cast<uint8_t>(value);
+    for (; size > 0; --size, ++at, value >>= 8) bytes_[at] = static_cast<char>(value);
     return *this;
   }
-  std::string command() const {
-    std::string text = "ioctl 6D00 ";
-    for (const uint8_t byte : bytes_) {
-      text += "0123456789ABCDEF"[byte >> 4];
-      text += "0123456789ABCDEF"[byte & 15];
-    }
-    return text + "\n";
-  }
+  std::string command() const { return "ioctl 6D00 " + Hex(bytes_) + "\n"; }
 
  private:
-  std::vector<uint8_t> bytes_ = std::vector<uint8_t>(SIZE);
+  std::string bytes_ = std::string(SIZE, 0);
 };
 
 Request MakeRequest(uint8_t code, uint16_t adapter = 0) {
