@@ -46,8 +46,6 @@ class LoopProcessor : public Processor {
   /// Names this processor for good; an address may come again.
   uint64_t serial() const { return serial_; }
 
-  /// Whether it is at a position of the complete loop. Any thread.
-  bool IsRunning() const { return running_; }
   /// Frames from the loop's start; while it is recorded, its length so far. Any thread.
   nframes_t GetPos() const { return pos_; }
 
@@ -74,7 +72,7 @@ class LoopProcessor : public Processor {
   void AnnounceEnd(bool keeprecord);
 
   Pulse* sync_;
-  Relaxed<bool> running_ = false;
+  Relaxed<bool> running_ = false;  ///< at a position of the complete loop
   Relaxed<nframes_t> pos_ = 0;
   int32_t beat_ = 0;
   Relaxed<float> playvol_ = 1;

@@ -252,7 +252,7 @@ void LoopManager::SelectPulse(int pulseindex) {
   if (pulseindex >= 0 && !pulses_[pulseindex]) {
     // Out of the last loop.
     const LoopSlot& slot = map_.slots[lastindex_];
-    if (!slot.loop || slot.status == T_LS_Recording) return;
+    if (!slot.loop || slot.recorder) return;  // a recorder keeps to its pulse
     Loop* const loop = slot.loop.get();
     nframes_t len = loop->blocks->GetTotalLen();
     if (loop->pulse) len = loop->pulse->QuantizeLength(len);  // it is heard in whole cycles

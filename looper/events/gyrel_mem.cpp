@@ -1,6 +1,5 @@
 #include "looper/events/gyrel_mem.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <utility>

@@ -206,6 +206,31 @@ TEST_F(LoopManagerTest, KeyIsPressedAgainWhileTheLoopComesRound) {
   EXPECT_THAT(rig.left, testing::Each(0));
 }
 
+/// Its recorder still follows the old pulse, which may go at any time.
+TEST_F(LoopManagerTest, LoopGetsNoOtherPulseWhileItComesRound) {
+  TapPulseEvent tap;
+  tap.newlen = 1;
+  Send(tap);
+  Run(50);
+  Send(tap);
+  Run(10);
+  Trigger(0);
+  Run(30);
+  Trigger(0);
+  Run(15);
+  Trigger(0, 1);
+  EXPECT_EQ(GetStatus(0), T_LS_Playing);
+  SelectPulseEvent select;
+  select.pulse = 1;
+  Send(select);
+  DeletePulseEvent del;
+  del.pulse = 0;
+  Send(del);
+  Run(20);
+  EXPECT_THAT(GetPulses(), IsEmpty());
+  EXPECT_FALSE(mgr.LockLoops()->slots[0].IsTaken());
+}
+
 /// The audio thread begins an overdub while a command replaces it.
 TEST_F(LoopManagerTest, OverdubThatIsCalledOffLeavesNoEdge) {
   Trigger(0);
