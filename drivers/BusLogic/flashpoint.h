@@ -39,7 +39,8 @@ enum FPT_CardFlag : uint16_t {
 struct FPT_SccbState {
   uint8_t completion;  ///< 0: in progress
   uint32_t remaining, accumulated;
-  uint16_t flags, segment;
+  uint16_t segment;
+  bool is_connected;  ///< while it is selected once more
   uint8_t pending_message, tag, bus_state, identify;
   Ccb *next, *previous;  ///< in the queue of its target
   uint32_t saved_accumulated;

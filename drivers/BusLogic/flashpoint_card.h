@@ -214,7 +214,6 @@ enum TransferState : uint8_t {
   ODD_BYTE_HELD = 0x10,
   NOTHING_MOVED = 0x80  ///< since the target saved its pointer
 };
-enum ManagerFlag : uint16_t { REQUEUED = 0x01, IS_CONNECTED = 0x04 };
 constexpr uint8_t SCCB_SUCCESS = 1, SCCB_ERROR = 4;
 
 // Adapter statuses.

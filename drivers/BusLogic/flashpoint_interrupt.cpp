@@ -109,7 +109,7 @@ void request_sense(FPT_Card& card, Ccb& sccb) {
   state.remaining = head.sense_length;
   state.accumulated = state.saved_accumulated = 0;
   state.transfer_state = SENSING;
-  state.flags &= REQUEUED;
+  state.is_connected = false;
   repeat(card, sccb);
 }
 

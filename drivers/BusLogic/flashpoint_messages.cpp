@@ -224,7 +224,7 @@ void FPT_phaseMsgOut(FPT_Card& card) {
   if (sccb) {
     FPT_SccbState& state = sccb->flashpoint;
     if (state.bus_state <= SELECTING_WITH_TAG && message == NO_OPERATION) {
-      state.flags |= IS_CONNECTED;
+      state.is_connected = true;
       return FPT_ssel(card);
     }
     if (state.bus_state > SELECTING_WITH_TAG && message == ABORT)

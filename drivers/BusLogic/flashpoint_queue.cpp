@@ -168,7 +168,6 @@ void FPT_queueSelectFail(FPT_Card& card) {
   Ccb& sccb = *card.current;
   card.current = nullptr;
   FPT_TargetInfo& target = target_of(card, sccb);
-  sccb.flashpoint.flags |= REQUEUED;
   sccb.flashpoint.previous = nullptr;
   sccb.flashpoint.next = target.first;
   (target.first ? target.first->flashpoint.previous : target.last) = &sccb;
@@ -296,10 +295,10 @@ void FPT_ssel(FPT_Card& card) {
   }
   chip.set16(FIFO_OUT, 0);
   chip.set(FIFO_STATUS, 0);
-  chip.acknowledge(state.flags & IS_CONNECTED ? 0x8049 : 0x8049 | PHASE_EVENTS);
+  chip.acknowledge(state.is_connected ? 0x8049 : 0x8049 | PHASE_EVENTS);
   chip.set(PORT_CONTROL, 0x80);
-  if (state.flags & IS_CONNECTED) {
-    state.flags &= static_cast<uint16_t>(~IS_CONNECTED);
+  if (state.is_connected) {
+    state.is_connected = false;
     chip.clear_fifo();
     chip.set(START, RUN_CONNECTED);
   } else {
