@@ -33,6 +33,13 @@ std::error_code WriteInPlace(const std::string& path, std::string_view content) 
   return error;
 }
 
+/// Why the file there may not be replaced; the folder's rights alone would allow it.
+std::error_code CheckOld(const std::string& path, mode_t mode) {
+  if (S_ISDIR(mode)) return std::make_error_code(std::errc::is_a_directory);
+  if (!S_ISREG(mode)) return std::make_error_code(std::errc::operation_not_supported);
+  return access(path.c_str(), W_OK) == 0 ? std::error_code() : LastError();
+}
+
 /// A new file, or what a killed program has left of one. EWOULDBLOCK: it is somebody else's.
 int OpenOwn(const std::string& path) {
   struct stat opened, present;
@@ -67,6 +74,9 @@ std::error_code ReplaceFile(const std::string& path, std::string_view content) {
 
 FileReplacement::FileReplacement(const std::string& target) {
   target_ = std::filesystem::weakly_canonical(target, error_).string();
+  struct stat old;
+  const bool replaces = !error_ && stat(target_.c_str(), &old) == 0;
+  if (replaces) error_ = CheckOld(target_, old.st_mode);
   for (int i = 0; !error_ && descriptor_ < 0; i++) {
     path_ = target_ + ".new" + std::to_string(i);
     descriptor_ = OpenOwn(path_);
@@ -77,9 +87,7 @@ FileReplacement::FileReplacement(const std::string& target) {
     return;
   }
   // Only root can keep another owner; for everybody else the file is theirs anyway.
-  struct stat old;
-  if (stat(target_.c_str(), &old) == 0 &&
-      (fchown(descriptor_, old.st_uid, old.st_gid) == 0 || errno == EPERM))
+  if (replaces && (fchown(descriptor_, old.st_uid, old.st_gid) == 0 || errno == EPERM))
     fchmod(descriptor_, old.st_mode & 07777);
 }
 

@@ -6,11 +6,13 @@
 #include <system_error>
 
 /// Writes a file beside the old one, to the disk, then over it. On any error the old file stays as
-/// it was. Links are followed and the file's mode is kept; pipes and terminals are written to.
+/// it was, and so does one that the user may not write. Links are followed and the file's mode is
+/// kept; pipes, terminals and other devices are written to.
 std::error_code ReplaceFile(const std::string& path, std::string_view content);
 
 /// The same for a file that is written piece by piece, or by a library: write to `descriptor()` or
-/// to `path()`, then call Commit. Without it, the new file is removed with this object.
+/// to `path()`, then call Commit. Without it, the new file is removed with this object. Devices and
+/// pipes are refused.
 class FileReplacement {
  public:
   /// See `error` for success.

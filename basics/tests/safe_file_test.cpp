@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <filesystem>
@@ -46,6 +47,25 @@ TEST(ReplaceFile, KeepsTheOldFileWhenTheDiskIsFull) {
   EXPECT_EQ(ReplaceFile(folder.path("no/such/song"), "x"), std::errc::no_such_file_or_directory);
 }
 
+TEST(ReplaceFile, RespectsWriteProtection) {
+  house::ScratchFolder folder;
+  const std::string file = folder.write("song", "old");
+  chmod(file.c_str(), 0444);
+  // Root may write it.
+  constexpr uid_t kNobody = 65534;
+  const bool is_root = getuid() == 0;
+  if (is_root) {
+    for (const std::string& path : {folder.path(), file})
+      ASSERT_EQ(chown(path.c_str(), kNobody, kNobody), 0);
+    ASSERT_EQ(setresuid(kNobody, kNobody, 0), 0);
+  }
+  const std::error_code error = ReplaceFile(file, "new");
+  if (is_root && setresuid(0, 0, 0) != 0) FAIL();
+  EXPECT_EQ(error, std::errc::permission_denied);
+  EXPECT_EQ(folder.read("song"), "old");
+  EXPECT_EQ(CountFiles(folder.path()), 1u);
+}
+
 TEST(ReplaceFile, TidiesUpBehindAKilledProgram) {
   house::ScratchFolder folder;
   folder.write("song.new0", "half a so");
@@ -68,6 +88,17 @@ TEST(FileReplacement, ChangesNothingWithoutCommit) {
     EXPECT_EQ(first.Commit(), std::errc::io_error);
   }
   EXPECT_EQ(folder.read("song"), "second");
+  EXPECT_EQ(CountFiles(folder.path()), 1u);
+}
+
+TEST(FileReplacement, LeavesDevicesAndPipes) {
+  house::ScratchFolder folder;
+  const std::string pipe = folder.path("pipe");
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  FileReplacement file(pipe);
+  file.Write("sound");
+  EXPECT_EQ(file.Commit(), std::errc::operation_not_supported);
+  EXPECT_TRUE(std::filesystem::is_fifo(pipe));
   EXPECT_EQ(CountFiles(folder.path()), 1u);
 }
 
