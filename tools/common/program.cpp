@@ -48,15 +48,17 @@ void signal_setup(std::initializer_list<int> end_signals) {
   }
   std::signal(SIGALRM, SIG_DFL);
   struct sigaction action = {};
-  action.sa_flags = SA_RESETHAND | SA_RESTART;
   action.sa_handler = [](int signal) {
     const int error = errno;
-    caught_signal = signal;
-    alarm(LONGEST_END);
+    if (caught_signal.exchange(signal) == 0) alarm(LONGEST_END);
     wake_up();
     errno = error;
   };
-  for (const int signal : end_signals) sigaction(signal, &action, nullptr);
+  for (const int signal : end_signals) {
+    // A terminal that is closed sends HUP twice.
+    action.sa_flags = signal == SIGHUP ? SA_RESTART : SA_RESTART | SA_RESETHAND;
+    sigaction(signal, &action, nullptr);
+  }
 }
 
 bool wait_for_events(std::initializer_list<int> sources, int milliseconds) {

@@ -35,7 +35,7 @@ Number read_argument(const char* text, void (*usage)(),
 
 /// From now on these signals let `wait_for_events` answer false. Should the program hang, in a call
 /// to an audio server that has stopped, say, it ends ten seconds later, or with a second signal of
-/// the same kind at once. Other signals that would end it are ignored.
+/// the same kind, but for HUP, at once. Other signals that would end it are ignored.
 void signal_setup(std::initializer_list<int> end_signals = {SIGHUP, SIGINT, SIGQUIT, SIGPIPE,
                                                             SIGTERM});
 

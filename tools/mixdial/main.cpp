@@ -26,7 +26,7 @@ void usage() {
 volatile sig_atomic_t end_signal, resized;
 
 /// From now on these signals come only while `wait_for_input` waits, and end it.
-void signal_setup() {
+void catch_signals() {
   std::signal(SIGSEGV, [](int) {
     Terminal::abandon();
     constexpr char TEXT[] = "\nSegmentation fault.\n";
@@ -66,7 +66,7 @@ bool wait_for_input(Mixer& mixer, Terminal& terminal, Controls& controls) {
 }
 
 void run(Mixer& mixer, bool colour, bool small) {
-  signal_setup();
+  catch_signals();
   Screen screen(colour, small);
   Controls controls;
   const int last = mixer.columns().size() - 1;

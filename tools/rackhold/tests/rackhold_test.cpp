@@ -374,7 +374,10 @@ while :; do sleep 0.01; done
   host.Start("Rackhold test_synth.so");
   const std::string arguments = host.Url() + "\ntest_synth.so\none\nchannel 0\n";
   EXPECT_TRUE(WaitFor([&] { return host.folder().read("test_synth/one_gui.log") == arguments; }));
-  EXPECT_EQ(host.program().End(SIGINT), 0);
+  // As from a terminal that is closed.
+  host.program().Signal(SIGHUP);
+  EXPECT_TRUE(host.program().Says("signal 1 caught"));
+  EXPECT_EQ(host.program().End(SIGHUP), 0);
   EXPECT_TRUE(WaitFor(
       [&] { return host.folder().read("test_synth/one_gui.log") == arguments + "hung up\n"; }));
   EXPECT_FALSE(std::filesystem::exists(host.folder().path("test_synth/test_synth_gui.log")));
