@@ -1,6 +1,7 @@
 // The audio server: its real-time thread asks for the sound, a period at a time.
 
 #include <jack/jack.h>
+#include <tessaly/limits.h>
 
 #include <array>
 #include <cstdio>
@@ -22,8 +23,7 @@ jack_port_t *left_port, *right_port;
 
 // ---- Real-time thread
 
-constexpr int LONGEST_PERIOD = 8192;  // frames, whatever the server changes it to
-std::array<float, 2 * LONGEST_PERIOD> mix;
+std::array<float, 2 * BUFFER_SIZE_MAX> mix;
 float last_tempo;
 
 /// Takes each tempo over once, since that restarts the LFOs.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <jack/types.h>
+#include <tessaly/limits.h>
 
 // The limits of one server. They fix the layout of the shared records and of the messages.
 
@@ -8,7 +9,6 @@ constexpr int CLIENT_NUM = 64;       // clients; a refnum is 0 to 63
 constexpr int DRIVER_NUM = 3;        // refnums 0 to 2: audio, freewheel and loopback driver
 constexpr int PORT_NUM = 512;        // ports; index 0 is never given to a client
 constexpr int CONNECTION_NUM = 256;  // entries of each connection list
-constexpr jack_nframes_t BUFFER_SIZE_MAX = 8192;  // frames of a period
 
 // Sizes of character fields, with their terminator.
 constexpr int CLIENT_NAME_SIZE = 65;

@@ -1,5 +1,7 @@
 #include "tools/pcmtether/stream.h"
 
+#include <tessaly/limits.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -13,7 +15,6 @@
 
 namespace {
 
-constexpr int LONGEST_PERIOD = 8192;  // of the audio server
 constexpr float NOISE_FLOOR = 1e-9f;
 
 /// The newest correction, for those who watch.
@@ -59,7 +60,7 @@ Stream::Stream(jack_client_t* client, bool capture)
   if (!max_diff_) max_diff_ = std::lround(swing / 2);
 
   most_frames_ =
-      std::max(std::lround(2 * LONGEST_PERIOD * std::max(card_frames_, 1.0)) + 64, target_delay_);
+      std::max(std::lround(2 * BUFFER_SIZE_MAX * std::max(card_frames_, 1.0)) + 64, target_delay_);
   input_.resize(most_frames_ * settings.num_channels);
   output_.resize(input_.size());
   samples_.resize(input_.size());

@@ -1,5 +1,7 @@
 #include "tools/rackhold/instance.h"
 
+#include <tessaly/limits.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -98,7 +100,7 @@ void host_instance_t::connect_ports(float sample_rate) {
     if (!LADSPA_IS_PORT_INPUT(kind) && !LADSPA_IS_PORT_OUTPUT(kind)) continue;
     if (LADSPA_IS_PORT_AUDIO(kind)) {
       auto& buffers = LADSPA_IS_PORT_INPUT(kind) ? inputs : outputs;
-      ladspa.connect_port(handle, port, buffers.emplace_back(LONGEST_PERIOD).data());
+      ladspa.connect_port(handle, port, buffers.emplace_back(BUFFER_SIZE_MAX).data());
     } else if (LADSPA_IS_PORT_CONTROL(kind) && LADSPA_IS_PORT_INPUT(kind)) {
       ControlIn& control =
           controls.emplace_back(port, Range(ladspa.PortRangeHints[port], sample_rate));

@@ -12,8 +12,6 @@
 
 #include "tools/rackhold/plugin.h"
 
-constexpr unsigned long LONGEST_PERIOD = 8192;  // of the audio server
-
 /// A control input's bounds.
 class Range {
  public:

@@ -1,5 +1,7 @@
 // What the host adds to the plug-ins' own time: it should be a copy of each audio port.
 
+#include <tessaly/limits.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <functional>
@@ -27,7 +29,7 @@ int main() {
   Plugins plugins;
   const host_plugin_t& amplifier = plugins.find("/usr/lib/ladspa/amp.so:amp_stereo");
   Rack rack({MOST_INSTANCES, &amplifier}, 48000, "");
-  std::vector<std::vector<float>> buffers(4 * MOST_INSTANCES, std::vector<float>(LONGEST_PERIOD));
+  std::vector<std::vector<float>> buffers(4 * MOST_INSTANCES, std::vector<float>(BUFFER_SIZE_MAX));
   std::vector<float*> inputs, outputs;
   for (size_t i = 0; i < buffers.size(); ++i) {
     (i % 2 ? inputs : outputs).push_back(buffers[i].data());

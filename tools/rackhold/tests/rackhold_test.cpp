@@ -3,6 +3,7 @@
 #include <dssi.h>
 #include <gmock/gmock.h>
 #include <lo/lo.h>
+#include <tessaly/limits.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -177,23 +178,24 @@ TEST(Rack, EventsKeepTheirDistances) {
   /// The frame in which a note begins that came at that time.
   const auto begin = [&](Clock::time_point arrival) {
     Rack rack({&synth}, 48000, "");
-    std::vector<float> in(LONGEST_PERIOD), out(LONGEST_PERIOD);
+    std::vector<float> in(BUFFER_SIZE_MAX), out(BUFFER_SIZE_MAX);
     const float* const inputs[] = {in.data()};
     float* const outputs[] = {out.data()};
     MidiEvent note = {{}, arrival};
     snd_seq_ev_set_noteon(&note.event, 0, 60, 100);
     rack.sequencer_events.add(note);
-    rack.run(LONGEST_PERIOD, inputs, outputs);
+    rack.run(BUFFER_SIZE_MAX, inputs, outputs);
     return std::find_if(out.begin(), out.end(), std::identity()) - out.begin();
   };
   const Clock::time_point now = Clock::now();
   const int frame = begin(now - std::chrono::milliseconds(10));
   const std::chrono::duration<double> late = Clock::now() - now;
-  EXPECT_LE(frame, 8191 - 480);
-  EXPECT_GE(frame, std::max(0.0, 8191 - 480 - std::ceil(48000 * late.count())));
+  constexpr int last = BUFFER_SIZE_MAX - 1;
+  EXPECT_LE(frame, last - 480);
+  EXPECT_GE(frame, std::max(0.0, last - 480 - std::ceil(48000 * late.count())));
   EXPECT_EQ(begin(now - std::chrono::seconds(1)), 0);
   EXPECT_EQ(begin({}), 0);
-  EXPECT_EQ(begin(now + std::chrono::hours(1)), 8192);  // not yet
+  EXPECT_EQ(begin(now + std::chrono::hours(1)), last + 1);  // not yet
 }
 
 TEST(MessageBuffer, KeepsSixteenNoticesUntilItPrints) {
@@ -217,7 +219,7 @@ TEST(Rackhold, PlaysWhatThePluginPlaysAlone) {
   TestClient ear("ear", 1, 0);
   ASSERT_TRUE(ear.Connect("Test synthesizer:Test synthesizer out_1", "ear:in_1"));
   Keyboard keyboard("Test synthesizer");
-  ASSERT_EQ(jack_set_buffer_size(ear.client(), 8192), 0);
+  ASSERT_EQ(jack_set_buffer_size(ear.client(), BUFFER_SIZE_MAX), 0);
   keyboard.Press(60, 100);
   ASSERT_TRUE(Hears(ear, Alone(1, 2, 60, 20000)));
   keyboard.Press(60, 0);
