@@ -10,7 +10,7 @@
 #include "basics/relaxed.h"
 #include "looper/core/gyrel_types.h"
 
-constexpr char kGyrelleVersion[] = "0.5.5";  ///< of the program and its configuration file
+constexpr char kGyrelleVersion[] = "0.5.5";
 
 /// The format of sound files.
 enum class codec { UNKNOWN = -1, VORBIS, WAV, FLAC, AU };

@@ -16,12 +16,14 @@
 namespace {
 
 constexpr char kFileName[] = ".gyrel.rc";
+/// Of the file, not of the program: with another number, every user's own settings are set aside.
+constexpr char kFormatVersion[] = "0.5.5";
 constexpr int kMaxTriggers = 65536;  ///< each takes memory
 
 std::string GetSharedFile() { return std::string(kSharedFolder) + "/" + kFileName; }
 
 bool HasVersion(const xmlNode* root) {
-  return root && GetAttribute(*root, "version") == kGyrelleVersion;
+  return root && GetAttribute(*root, "version") == kFormatVersion;
 }
 
 /// False when it fails, which has been said. The target is whole at any moment.
@@ -67,7 +69,7 @@ void Install(const std::string& path) {
 /// the old one stays where it is.
 XmlFile Upgrade(const std::string& path, const std::string& version) {
   std::printf("INIT: ERROR: Config file version \"%s\" does not match Gyrelle version \"%s\"!\n\n",
-              version.c_str(), kGyrelleVersion);
+              version.c_str(), kFormatVersion);
   std::puts("*** Installing new configuration file. I will make a backup of the old one.");
   XmlFile installed = ReadXmlFile(GetSharedFile());
   if (!installed || !HasVersion(xmlDocGetRootElement(installed.get()))) {
