@@ -1,14 +1,22 @@
 // The live looper: records, overdubs and plays loops, by keyboard, mouse, pedals and MIDI.
-//   gyrel
-// Everything is set in $HOME/.gyrel/.gyrel.rc.
 #include <csignal>
 #include <cstdio>
 
+#include "basics/usage.h"
 #include "looper/core/gyrel_config.h"
 #include "looper/session.h"
 #include "looper/ui/gyrel_sdlio.h"
 
-int main() {
+namespace {
+
+constexpr char kUsage[] =
+    "Usage: gyrel\n"
+    "Keys, pedals, inputs and folders are set in ~/.gyrel/.gyrel.rc. F1 shows the keys.\n";
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (AnswerHelp(argc, argv, kUsage)) return 0;
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
   // Whoever ends it from outside gets everything saved, too.
   for (const int signal : {SIGHUP, SIGINT, SIGTERM})

@@ -1,10 +1,10 @@
 // The sampler: sound files, played from a MIDI keyboard or the screen.
-//   carvex [GTK_OPTION...] [BANK]
 
 #include <glib-unix.h>
 #include <gtk/gtk.h>
 
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
 
 #include "sampler/driver/driver.h"
@@ -25,7 +25,11 @@ gboolean end(void*) { std::exit(0); }
 }  // namespace
 
 int main(int argc, char** argv) {
-  gtk_init(&argc, &argv);
+  GError* error = nullptr;
+  if (!gtk_init_with_args(&argc, &argv, "[BANK]", nullptr, nullptr, &error)) {
+    std::fprintf(stderr, "carvex: %s\n", error->message);
+    return 1;
+  }
   driver_init();
   gui_init();
   std::atexit(stop_threads);

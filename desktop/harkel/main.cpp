@@ -1,6 +1,5 @@
 // Lets the user choose the primary sound card and how the audio server runs, and prints the choice
-// for the script that starts the session. With --startup or -s it asks only when no card was chosen
-// before, or when that one is missing.
+// for the script that starts the session.
 
 #include <QApplication>
 #include <QFont>
@@ -8,9 +7,14 @@
 #include <QProcess>
 #include <iostream>
 
+#include "basics/usage.h"
 #include "desktop/harkel/harkel.h"
 
 namespace {
+
+constexpr char USAGE[] =
+    "Usage: Harkel [--startup]\n"
+    "  -s, --startup  ask only when no card was chosen before, or when that one is missing\n";
 
 /// Adds the devices that `hwsniff` finds. False after saying why, when it doesn't work.
 bool addDevices(Harkel& dialog) {
@@ -66,6 +70,7 @@ void printChoice(const Harkel& dialog) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  if (AnswerHelp(argc, argv, USAGE)) return 0;
   QApplication application(argc, argv);
   const QStringList arguments = QApplication::arguments().mid(1);
   const bool startup = arguments.contains("--startup") || arguments.contains("-s");

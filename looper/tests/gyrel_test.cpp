@@ -20,6 +20,7 @@
 namespace {
 
 using testing::HasSubstr;
+using testing::StartsWith;
 
 constexpr int kRate = 48000, kPeriod = 1024;  // of the test's audio server
 constexpr int kSeam = 64;                     // frames where a loop's end fades into its beginning
@@ -188,6 +189,12 @@ TEST(GyrelTest, LoopIsPlayedExactlyAndComesBackFromItsFile) {
     ASSERT_NEAR(heard[i], loop[(at + i) % loop.size()], kExact) << i;
   looper.Press("ctrl+shift+q");
   EXPECT_EQ(looper.Wait(), 0) << looper.GetMessages();
+}
+
+TEST(GyrelTest, TellsWhatItTakes) {
+  const house::Outcome run = house::Run("env -u DISPLAY gyrel --help");
+  EXPECT_EQ(run.status, 0);
+  EXPECT_THAT(run.output, StartsWith("Usage: gyrel\n"));
 }
 
 TEST(GyrelTest, KeepsTimeWithATappedPulse) {

@@ -9,9 +9,14 @@
 #include <cstdlib>
 #include <new>
 
+#include "basics/usage.h"
 #include "tools/nodarra/main_window.h"
 
 namespace {
+
+constexpr char USAGE[] =
+    "Usage: Nodarra [-v[LEVEL]]\n"
+    "   -v  Print what goes on, in more detail with a higher level (default=1).\n";
 
 raw1394handle_t open_bus() {
   errno = 0;
@@ -52,6 +57,7 @@ raw1394handle_t open_bus() {
 }  // namespace
 
 int main(int argc, char** argv) {
+  if (AnswerHelp(argc, argv, USAGE)) return 0;
   std::set_new_handler([] { fatal("out of memory!"); });
   opterr = 0;
   for (int option; (option = getopt(argc, argv, "v::")) != -1;) {

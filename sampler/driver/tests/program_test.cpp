@@ -50,6 +50,12 @@ TEST(Program, PlaysTheBankOfItsCommandLine) {
   EXPECT_THAT(played, Each(Ge(0)));
 }
 
+TEST(Program, TellsWhatItTakes) {
+  const house::Outcome run = house::Run("env -u DISPLAY carvex --help");
+  EXPECT_EQ(run.status, 0);
+  EXPECT_THAT(run.output, HasSubstr("BANK"));
+}
+
 TEST(Program, NeedsNeitherAServerNorABank) {
   const house::Outcome run = house::Run(R"sh(
     carvex /no/such.beef & program=$!
