@@ -120,14 +120,13 @@ void QZInterface::report_failed_start(const std::string& reason) {
   needs_setup_ = true;
   show();  // who reads the message sees the names behind it, also when the program starts
   QString details = QString::fromStdString(reason).trimmed();
-  if (details.contains("common sampling rate"))
+  if (details.contains(VMR_CHAINSETUP::different_rates_message))
     details +=
         "\n\nTo play a file at the audio server's rate, write resample,auto,FILE as the input.";
   // The engine's advice is a command, which nobody can type here.
-  if (const qsizetype advice = details.indexOf(" You can check the list"); advice > 0)
-    details =
-        details.left(advice) +
-        "\n\nThe ending of a file's name tells its format, such as .wav, .flac, .ogg or .mp3.";
+  details.replace(
+      VMR_CHAINSETUP::unknown_type_advice,
+      "\n\nThe ending of a file's name tells its format, such as .wav, .flac, .ogg or .mp3.");
   show_problem("Unable to start processing!", details);
 }
 

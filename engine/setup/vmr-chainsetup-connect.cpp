@@ -167,8 +167,7 @@ void VMR_CHAINSETUP::change_common_samplerate(int rate) {
 
 void VMR_CHAINSETUP::check_object_samplerate(const AUDIO_IO* obj, int srate) {
   if (obj->samples_per_second() != srate)
-    throw Error(STRING_BUILDER() << "All audio objects must have a common"
-                                 << " sampling rate; sampling rate of audio object '"
+    throw Error(STRING_BUILDER() << different_rates_message << "; sampling rate of audio object '"
                                  << obj->label() << "' differs from engine rate ("
                                  << obj->samples_per_second() << " <-> " << srate
                                  << "); unable to continue.");

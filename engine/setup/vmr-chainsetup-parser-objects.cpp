@@ -105,9 +105,8 @@ void VMR_CHAINSETUP_PARSER::add_audio_object(const std::string& argu, bool input
   const AUDIO_IO* object = loop ? loop : made.get();
   if (!object) {
     fail("Audio object '" + name +
-         "' does not match any of the known audio device types or file formats. You can check the "
-         "list of supported audio object types by issuing the command 'aio-register' in volmira's "
-         "interactive mode.");
+         "' does not match any of the known audio device types or file formats." +
+         VMR_CHAINSETUP::unknown_type_advice);
     return;
   }
 

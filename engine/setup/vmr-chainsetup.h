@@ -44,6 +44,13 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   /// How several chains are mixed into one output.
   enum : int { mixmode_avg = 0, mixmode_sum = 1 };
 
+  // Parts of error messages, by which a program knows where advice of its own belongs.
+  static constexpr char different_rates_message[] =
+      "All audio objects must have a common sampling rate";
+  static constexpr char unknown_type_advice[] =
+      " You can check the list of supported audio object types by issuing the command "
+      "'aio-register' in volmira's interactive mode.";
+
   VMR_CHAINSETUP();
   /// Loads a file. Throws VMR_ERROR when it can't be read; see interpret_result() for its options.
   explicit VMR_CHAINSETUP(const std::string& filename);
