@@ -34,7 +34,7 @@ constexpr char USAGE[] =
     "\t-?, -h, --help: print this help.\n"
     "\t-S --start-console: only output animation on console it was started on.\n"
     "       -c: start output animation on specified console.\n\n";
-constexpr char VERSION[] = "Splashreel 0.5.1\nThe licence is in the source's README.\n";
+constexpr char VERSION[] = "Splashreel 0.5.1\n";
 
 constexpr option OPTIONS[] = {{"alpha", required_argument, nullptr, 'a'},
                               {"buffered", no_argument, nullptr, 'b'},

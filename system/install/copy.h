@@ -1,4 +1,5 @@
-// Copies, moves or links one file, link, device or directory to another name.
+// Copies, moves or links one file, link, device or directory to another name. It can do more than
+// `install` needs, so that tools for moving and linking can stand on it too.
 #pragma once
 
 #include <sys/types.h>
