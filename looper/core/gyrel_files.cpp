@@ -330,8 +330,10 @@ void LoopLibrary::StartScene() {
     return CountSave();
   }
   disk_.Start([path, exists, text = scene_->text] {
-    const std::error_code error = exists ? BackUp(path) : std::error_code();
-    return error ? error : ReplaceFile(path, text);
+    FileReplacement file(path);  // first, since a scene that can't be replaced needs no backup
+    if (exists && !file.error()) file.Fail(BackUp(path));
+    file.Write(text);
+    return file.Commit();
   });
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -290,6 +291,22 @@ TEST_F(FilesTest, ScenesComeBack) {
   EXPECT_EQ(session_->GetLoop(1)->vol, 0.25f);
   EXPECT_EQ(session_->GetLoop(7)->vol, 0.75f);
   EXPECT_EQ(session_->library->GetSceneName(), session_->scenes.files[0].name);
+}
+
+TEST_F(FilesTest, LeavesAWriteProtectedSceneAlone) {
+  session_->AddLoop(1, Noise(1000, true));
+  session_->Send<SaveNewSceneEvent>();
+  session_->WaitForFiles();
+  const std::string scene = session_->scenes.files.at(0).filename + ".xml";
+  chmod(scene.c_str(), 0444);
+  if (access(scene.c_str(), W_OK) == 0) GTEST_SKIP() << "Root may write it.";
+  const std::set<std::string> files = Files();
+  const auto old = ReadSmallFile(scene);
+  session_->GetLoop(1)->vol = 0.5f;
+  session_->Send<SaveCurrentSceneEvent>();
+  session_->WaitForFiles();
+  EXPECT_EQ(Files(), files);
+  EXPECT_EQ(ReadSmallFile(scene), old);
 }
 
 TEST_F(FilesTest, ALoopThatChangesMeanwhileIsSavedAsItIsThen) {
