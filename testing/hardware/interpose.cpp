@@ -13,7 +13,9 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdarg>
+#include <cstdio>
 #include <cstring>
+#include <string>
 #include <vector>
 
 #include "hardware/device.h"
@@ -68,6 +70,17 @@ int Open(const char* path, int flags, mode_t mode) {
   return descriptor;
 }
 
+/// Where the kernel has no sound card to describe, the stand-in is described. Answers `path` or
+/// `place`.
+const char* Place(const char* path, std::string& place) {
+  constexpr char kCards[] = "/proc/asound";
+  if (std::strncmp(path, kCards, std::strlen(kCards)) != 0 ||
+      access("/proc/asound/card0", F_OK) == 0)
+    return path;
+  place = SOUND_CARDS + std::string(path + std::strlen(kCards));
+  return place.c_str();
+}
+
 mode_t ModeOf(int flags, va_list arguments) {
   return flags & (O_CREAT | O_TMPFILE) ? va_arg(arguments, mode_t) : 0;
 }
@@ -90,6 +103,23 @@ int open64(const char* path, int flags, ...) {
   const mode_t mode = ModeOf(flags, arguments);
   va_end(arguments);
   return Open(path, flags, mode);
+}
+
+// By these the C++ library opens files and lists folders.
+FILE* fopen64(const char* path, const char* mode) {
+  static const auto next = Next<FILE*(const char*, const char*)>("fopen64");
+  std::string place;
+  return next(Place(path, place), mode);
+}
+
+int openat(int folder, const char* path, int flags, ...) {
+  va_list arguments;
+  va_start(arguments, flags);
+  const mode_t mode = ModeOf(flags, arguments);
+  va_end(arguments);
+  static const auto next = Next<int(int, const char*, int, ...)>("openat");
+  std::string place;
+  return next(folder, Place(path, place), flags, mode);
 }
 
 int __open_2(const char* path, int flags) { return Open(path, flags, 0); }

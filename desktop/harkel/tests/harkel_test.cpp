@@ -203,3 +203,11 @@ END
             "USB Audio CODEC (CODEC_1)\n"
             "alsa:10:usb::midi:Keys  49 at usb-0000 00 14.0-4, full speed:Keys  49\n");
 }
+
+TEST(Hwsniff, FindsTheStandIn) {
+  if (std::filesystem::exists("/proc/asound/card0")) GTEST_SKIP() << "There is a real card.";
+  EXPECT_EQ(house::RunWithHardware("export ASAN_OPTIONS=verify_asan_link_order=0\n"
+                                   "\"$HOUSE_BUILD/system/bin/hwsniff\"")
+                .output,
+            "alsa:0:unknown:audio::Stand-in sound card:Stand-in\n");
+}

@@ -178,7 +178,7 @@ TEST(Mixdial, TextPages) {
   const std::string with_drivers = "private-space sh " + scratch.write("with-drivers", R"(
     mkdir proc
     mount -t tmpfs none proc
-    mkdir proc/real proc/asound
+    mkdir -p proc/real proc/asound/card0
     mount --bind /proc proc/real
     ln -s real/self real/$$ proc
     echo "Driver Version 1" >proc/asound/version
