@@ -157,7 +157,8 @@ int main(int argc, char** argv) {
   }
   prctl(PR_SET_NAME, "sequencer-hub");
   Run(listener, watched);
-  unlink(argv[1]);
-  unlink((std::string(argv[1]) + "-mixer").c_str());  // of testing/soundcard
+  // Beside the socket: the levels of testing/soundcard, and the link of testing/stand-ins.
+  for (const char* ending : {"", "-mixer", "-stand-ins"})
+    unlink((std::string(argv[1]) + ending).c_str());
   rmdir(std::string(argv[1], std::strrchr(argv[1], '/')).c_str());
 }

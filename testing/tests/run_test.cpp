@@ -1,5 +1,6 @@
 // ./run as its user has it. HOUSE_BUILD tells it that everything is built.
 #include <gmock/gmock.h>
+#include <sys/prctl.h>
 
 #include <filesystem>
 
@@ -7,12 +8,18 @@
 #include "support/scratch_folder.h"
 
 using testing::HasSubstr;
+using testing::MatchesRegex;
+using testing::Not;
 
 namespace {
 
 house::Outcome RunScript(const std::string& text) {
   return house::Run(
       "run() { \"$HOUSE_SOURCE/run\" \"$@\"; }\n"
+      // What runs holds the lock of its file.
+      "show_leftovers() {\n"
+      "  for file in /dev/shm/run-*/*; do flock -n $file true || echo still running: $file; done\n"
+      "}\n"
       // Its stand-ins are loaded before a sanitizer's library.
       "export ASAN_OPTIONS=verify_asan_link_order=0\n" +
       text);
@@ -23,7 +30,31 @@ TEST(Run, LeavesTheCommandAsItIs) {
                 .output,
             "in\na  b|*||");
   EXPECT_EQ(RunScript("run sh -c 'exit 7'").status, 7);
-  EXPECT_EQ(RunScript("run leave").status, 127);  // not one of the script's own functions
+}
+
+TEST(Run, TellsWhatItCanDo) {
+  const house::Outcome usage = RunScript("run --help");
+  EXPECT_EQ(usage.status, 0);
+  EXPECT_THAT(usage.output, HasSubstr("./run COMMAND [ARGUMENT...]"));
+  const house::Outcome unknown = RunScript("run leave");  // one of the script's own functions
+  EXPECT_EQ(unknown.status, 127);
+  EXPECT_EQ(unknown.output, "no such program: leave\n");
+}
+
+TEST(Run, WorksInAnyFolderAndThroughALink) {
+  const house::ScratchFolder scratch;
+  const house::Outcome run = RunScript("cd " + scratch.path() + R"sh(
+    build="$PWD/My Music, live/workstation (1)"
+    mkdir -p "$build"
+    cp -r "$HOUSE_BUILD/testing" "$build"
+    ln -s "$HOUSE_BUILD"/[!t]* "$build"
+    ln -s "$HOUSE_SOURCE/run" start
+    HOUSE_BUILD=$build ./start amixer sget Master
+    with-hardware "$build" aconnect -l
+)sh");
+  EXPECT_THAT(run.output, HasSubstr("Front Right: Playback 74"));
+  EXPECT_THAT(run.output, HasSubstr("Midi Through"));
+  EXPECT_THAT(run.output, Not(HasSubstr("cannot be preloaded")));
 }
 
 TEST(Run, EndsWithItsCommandOnCtrlC) {
@@ -31,7 +62,7 @@ TEST(Run, EndsWithItsCommandOnCtrlC) {
   // The server is still there for a command that tidies up.
   const house::Outcome run = RunScript("cd " + scratch.path() + R"sh(
     cat > patient <<'END'
-      trap 'sleep 0.1; kill -0 $(tail -n 1 /dev/shm/run-*/processes) && exit 5' INT
+      trap 'sleep 0.1; kill -0 $(cat /dev/shm/run-*/server) && exit 5' INT
       touch up
       while :; do sleep 0.01; done
 END
@@ -48,21 +79,38 @@ TEST(Run, EndsItsCommandBeforeTheMachine) {
   const house::ScratchFolder scratch;
   const house::Outcome run = RunScript("cd " + scratch.path() + R"sh(
     cat > patient <<'END'
-      trap 'sleep 0.1; kill -0 $(tail -n 1 /dev/shm/run-*/processes) && touch tidy; exit' TERM
+      trap 'sleep 0.1; kill -0 $(cat /dev/shm/run-*/server) && touch tidy; exit' TERM
       touch up
       while :; do sleep 0.01; done
 END
-    "$HOUSE_SOURCE/run" bash patient &
+    mkfifo output
+    true <output &  # the reader leaves at once
+    "$HOUSE_SOURCE/run" bash patient >output &
     until [ -e up ]; do sleep 0.01; done
     kill $!; kill $!  # as a terminal does that is closed
     wait $!
-    echo $? *; ls /dev/shm/run-*
+    echo $? *; show_leftovers
 )sh");
-  EXPECT_THAT(run.output, HasSubstr("143 patient tidy up\n"));
-  EXPECT_THAT(run.output, Not(HasSubstr("processes"))) << "something is still running";
+  EXPECT_THAT(run.output, HasSubstr("143 output patient tidy up\n"));
+  EXPECT_THAT(run.output, Not(HasSubstr("still running")));
+}
+
+TEST(Run, LosesItsReaderWithoutHarm) {
+  const house::ScratchFolder scratch;
+  const house::Outcome run = RunScript("cd " + scratch.path() + R"sh(
+    run sh -c 'echo up; until [ -e over ]; do sleep 0.01; done; kill -KILL $$' 2>&1 | {
+      read line
+      exec <&-
+      touch over
+    }
+    show_leftovers
+)sh");
+  EXPECT_EQ(run.output, "");
 }
 
 TEST(Run, SharesOneMachine) {
+  // Nobody collects what has ended, as where process 1 isn't made for it.
+  ASSERT_EQ(prctl(PR_SET_CHILD_SUBREAPER, 1), 0);
   const house::ScratchFolder scratch;
   const house::Outcome run = RunScript("cd " + scratch.path() + R"sh(
     run sh -c 'touch first; until [ -e second ]; do sleep 0.01; done' &
@@ -72,15 +120,52 @@ TEST(Run, SharesOneMachine) {
     wait %1
     until run aconnect System:1 aseqdump 2>/dev/null; do sleep 0.01; done
     wait
-    cat events; ls /dev/shm/run-*
+    cat events; show_leftovers
 )sh");
   EXPECT_THAT(run.output, HasSubstr("Port subscribed"));
-  EXPECT_THAT(run.output, Not(HasSubstr("processes"))) << "something is still running";
+  EXPECT_THAT(run.output, Not(HasSubstr("still running")));
+}
+
+TEST(Run, ReplacesADeadServer) {
+  const house::ScratchFolder scratch;
+  const house::Outcome run = RunScript("cd " + scratch.path() + R"sh(
+    run sh -c 'touch up; until [ -e over ]; do sleep 0.01; done' &
+    until [ -e up ]; do sleep 0.01; done
+    kill -KILL $(cat /dev/shm/run-*/server)
+    run sh -c 'flock -n /dev/shm/run-*/server true || echo there is a server'
+    touch over
+    wait
+    show_leftovers
+)sh");
+  EXPECT_THAT(run.output, HasSubstr("there is a server"));
+  EXPECT_THAT(run.output, Not(HasSubstr("still running")));
+}
+
+TEST(Run, SaysWhenNothingWillBeHeard) {
+  // The server knows no such format. Both runs use it.
+  const house::Outcome run =
+      RunScript("SOUNDCARD_FORMAT=U8 run sh -c 'echo; \"$HOUSE_SOURCE/run\" true'");
+  const std::string message = "Cannot use the sound card hw:0 .*\nNothing will be heard: .*\n";
+  EXPECT_THAT(run.output, MatchesRegex("(.*\n)?" + message + "\n(.*\n)?" + message));
+}
+
+TEST(Run, NamesTheUserWhomTheServerServes) {
+  if (!house::IsRoot()) GTEST_SKIP() << "Only root can give a file away.";
+  const house::ScratchFolder scratch;
+  const house::Outcome run = RunScript("run sh " + scratch.write("other", R"sh(
+    chown nobody /dev/shm/jack_0
+    other() { setpriv --bounding-set -dac_override "$HOUSE_SOURCE/run" "$@"; }
+    other echo goes on
+    other || echo has ended
+)sh") + " 2>&1 | grep -v 'no right to'");
+  const std::string message =
+      "The audio server serves the user nobody: your programs can't connect to it.\n";
+  EXPECT_EQ(run.output, message + "goes on\n" + message + "has ended\n");
 }
 
 TEST(Run, ShowsTheMainJobWithoutADisplay) {
   const house::Outcome run = RunScript(R"sh(
-    unset DISPLAY
+    export DISPLAY=nowhere QT_QPA_PLATFORM=wayland
     export DBUS_SESSION_BUS_ADDRESS=none:  # libdbus leaks when it looks for one
     run && sox "$HOUSE_BUILD/demo/sound.wav" -n stat 2>&1
 )sh");

@@ -5,6 +5,7 @@
 
 #include <cstdio>
 
+#include "common/log.h"
 #include "core/driver_loader.h"
 
 namespace {
@@ -38,6 +39,9 @@ extern "C" __attribute__((visibility("default"))) JackDriverClientInterface* dri
       continue;
     }
     if (JackDriverClientInterface* driver = device->initialize(engine, table, params)) {
+      if (file == kTimer) {
+        jack_error("Nothing will be heard: a timer takes the place of the sound card");
+      }
       return driver;
     }
   }
