@@ -42,6 +42,16 @@ JackLibGlobals::~JackLibGlobals() {
 JackLibGlobals* JackLibGlobals::Current() { return current; }
 
 int JackLibGlobals::Map(int shared_engine, int shared_graph) {
+  JackShmReadWritePtr<JackRecordsVersion> version;  // the rest may have any size
+  if (const int result = version.Init(shared_engine); result < 0) {
+    return result;
+  }
+  if (version.Get()->fVersion != PROTOCOL_VERSION) {
+    jack_error(
+        "The running audio server and this program's client library don't match: both must "
+        "come from the same version");
+    return -1;
+  }
   fGraphFile = SegmentFile(shared_graph);
   const int result = fEngineControl.Init(shared_engine);
   return result < 0 ? result : fGraphManager.Init(shared_graph);

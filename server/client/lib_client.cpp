@@ -4,6 +4,7 @@
 
 #include "common/channels.h"
 #include "common/log.h"
+#include "common/messages.h"
 
 namespace {
 
@@ -20,13 +21,13 @@ JackLibClient::JackLibClient()
 int JackLibClient::Open(const char* name) {
   JackLog("JackLibClient::Open %s\n", name);
   const std::string cut_name = std::string(name).substr(0, CLIENT_NAME_SIZE - 1);
-  if (OpenAux(cut_name.c_str()) < 0) {
+  const int result = OpenAux(cut_name.c_str());
+  if (result < 0) {
     fChannel->Stop();
     fChannel->Close();
     LeaveGlobals();
-    return -1;
   }
-  return 0;
+  return result;
 }
 
 int JackLibClient::Close() {
@@ -41,9 +42,12 @@ void JackLibClient::LeaveGlobals() {
 }
 
 int JackLibClient::OpenAux(const char* name) {
-  if (fChannel->Open(name, this) < 0) {
-    jack_error("Cannot connect to the server");
-    return -1;
+  int result = fChannel->Open(name, this);
+  if (result < 0) {
+    if (result != JackClientOpenResult::kNameTaken) {
+      jack_error("Cannot connect to the server");
+    }
+    return result;
   }
   if (fChannel->Start() < 0) {
     jack_error("Cannot start channel");
@@ -52,11 +56,14 @@ int JackLibClient::OpenAux(const char* name) {
   int shared_engine = -1;
   int shared_client = -1;
   int shared_graph = -1;
-  int result = -1;
+  result = -1;
   fChannel->ClientOpen(name, &shared_engine, &shared_client, &shared_graph, &result);
   if (result < 0) {
-    jack_error("Cannot open %s client", name);
-    return -1;
+    jack_error(result == JackClientOpenResult::kNameTaken
+                   ? "Cannot open %s client: the name is taken"
+                   : "Cannot open %s client",
+               name);
+    return result;
   }
   fGlobals = JackLibGlobals::Join(shared_engine, shared_graph);
   if (!fGlobals) {
@@ -96,6 +103,15 @@ int JackLibClient::ConnectSynchros(const char* name) {
                      })
              ? 0
              : -1;
+}
+
+/// The server tells of freewheel at any time. What it says before this client knows its records
+/// changes nothing: OpenAux finds the mode there.
+void JackLibClient::SetupDriverSync(bool freewheel) {
+  const std::lock_guard lock(fOthersLock);
+  if (fKnowsServer) {
+    JackClient::SetupDriverSync(freewheel);
+  }
 }
 
 int JackLibClient::ClientNotifyImp(int refnum, const char* name, int notify, int /*sync*/,

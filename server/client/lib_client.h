@@ -25,6 +25,7 @@ class JackLibClient : public JackClient {
 
  private:
   int OpenAux(const char* name);
+  void SetupDriverSync(bool freewheel) override;
   int ConnectSynchros(const char* name);
   void LeaveGlobals();
 

@@ -18,11 +18,12 @@ class JackFactoryLinuxClient : public JackFactoryImpl {
 
 }  // namespace
 
-JackClient* OpenClient(const char* name) {
+JackClient* OpenClient(const char* name, int* result) {
   static std::once_flag once;
   std::call_once(once, [] { JackGlobals::fInstance = std::make_unique<JackFactoryLinuxClient>(); });
   auto client = std::make_unique<JackLibClient>();
-  return client->Open(name) < 0 ? nullptr : client.release();
+  *result = client->Open(name);
+  return *result < 0 ? nullptr : client.release();
 }
 
 void DeleteClient(JackClient* client) { delete client; }

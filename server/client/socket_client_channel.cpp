@@ -7,14 +7,23 @@
 
 #include <cerrno>
 #include <string>
+#include <utility>
 
 #include "common/client.h"
 #include "common/files.h"
 #include "common/log.h"
+#include "common/shm.h"
+
+namespace {
+
+// The channel whose notice this thread passes on to the application.
+thread_local JackSocketClientChannel* notice_channel = nullptr;
+
+}  // namespace
 
 bool ClientNameLock::Take(const char* name) {
   // Any byte behind the registry's end can be locked, and is free again when its holder dies.
-  fFile = open((SERVER_DIR + std::string("/jack-shm-registry")).c_str(), O_RDWR | O_CLOEXEC);
+  fFile = open((std::string(SERVER_DIR) + kRegistryName).c_str(), O_RDWR | O_CLOEXEC);
   const uint32_t number = std::hash<std::string>()(name);
   flock byte = {.l_type = F_WRLCK,
                 .l_whence = SEEK_SET,
@@ -45,7 +54,7 @@ int JackSocketClientChannel::Open(const char* name, JackClient* client) {
   if (!fNameLock.Take(name)) {
     jack_error("Another client called %s is opening at the same time", name);
     fRequestSocket.Close();
-    return -1;
+    return JackClientOpenResult::kNameTaken;
   }
   if (fNotificationListenSocket.Bind(SERVER_DIR, name, 0) < 0) {
     jack_error("Cannot bind socket");
@@ -113,28 +122,65 @@ bool JackSocketClientChannel::Execute() {
   if (!fNotificationSocket) {
     return Accept();
   }
-  char first;
-  const ssize_t waiting = recv(fNotificationSocket->GetFd(), &first, 1, MSG_PEEK);
-  if (waiting < 0 && errno == EINTR) {
-    return true;
+  if (!fPostponed.empty()) {
+    fNotice = fPostponed.front();
+    fPostponed.pop_front();
+  } else {
+    char first;
+    const ssize_t waiting = recv(fNotificationSocket->GetFd(), &first, 1, MSG_PEEK);
+    if (waiting < 0 && errno == EINTR) {
+      return true;
+    }
+    if (waiting <= 0 && fEnding) {
+      return false;
+    }
+    if (fNotice.Read(fNotificationSocket.get()) < 0) {
+      return HangUp("JackSocketClientChannel read fail");
+    }
   }
-  if (waiting <= 0 && fEnding) {
-    return false;
-  }
-  JackClientNotification event;
-  if (event.Read(fNotificationSocket.get()) < 0) {
-    return HangUp("JackSocketClientChannel read fail");
-  }
-  JackResult answer;
-  answer.fResult =
-      fClient->ClientNotify(event.fRefNum, event.fName, event.fNotify, event.fSync, event.fValue);
+  notice_channel = this;
+  const int result = Notify(fNotice);
+  notice_channel = nullptr;
   if (fNotificationSocket->GetFd() < 0) {  // Its own callback has closed the client.
     return false;
   }
-  if (event.fSync && answer.Write(fNotificationSocket.get()) < 0) {
-    return HangUp("JackSocketClientChannel write fail");
+  return Answer(fNotice, result) || HangUp("JackSocketClientChannel write fail");
+}
+
+int JackSocketClientChannel::Notify(const JackClientNotification& notice) {
+  return fClient->ClientNotify(notice.fRefNum, notice.fName, notice.fNotify, notice.fSync,
+                               notice.fValue);
+}
+
+bool JackSocketClientChannel::Answer(JackClientNotification& notice, int result) {
+  JackResult answer;
+  answer.fResult = result;
+  return !std::exchange(notice.fSync, 0) || answer.Write(fNotificationSocket.get()) == 0;
+}
+
+void JackSocketClientChannel::AnswerUntil(int fd, int milliseconds) {
+  Answer(fNotice, 0);
+  pollfd events[] = {{.fd = fd, .events = POLLIN, .revents = 0},
+                     {.fd = fNotificationSocket->GetFd(), .events = POLLIN, .revents = 0}};
+  int ready;
+  while ((ready = poll(events, 2, milliseconds)) != 0 && events[0].revents == 0) {
+    if (ready > 0 && !AnswerNext()) {
+      events[1].fd = -1;
+    }
   }
-  return true;
+}
+
+bool JackSocketClientChannel::AnswerNext() {
+  JackClientNotification notice;
+  if (notice.Read(fNotificationSocket.get()) < 0) {
+    return false;
+  }
+  if (notice.fNotify == kAddClient || notice.fNotify == kRemoveClient) {
+    return Answer(notice, Notify(notice));  // No callback belongs to these.
+  }
+  const bool answered = Answer(notice, 0);
+  fPostponed.push_back(notice);
+  return answered;
 }
 
 bool JackSocketClientChannel::HangUp(const char* message) {
@@ -153,15 +199,28 @@ bool JackSocketClientChannel::HangUp(const char* message) {
 
 void JackSocketClientChannel::ServerSyncCall(JackRequest&& request, JackResult* result,
                                              int* outcome) {
-  const std::lock_guard lock(fRequestLock);
   *outcome = -1;
+  // The server may wait for an answer to a notice before it comes to this request, or to that of
+  // the thread that holds the lock.
+  std::unique_lock lock(fRequestLock, std::defer_lock);
+  while (notice_channel && !lock.try_lock()) {
+    notice_channel->AnswerUntil(-1, 1);
+  }
+  if (!notice_channel) {
+    lock.lock();
+  }
   if (request.Write(&fRequestSocket) < 0) {
     jack_error("Could not write request type = %ld", static_cast<long>(request.fType));
-  } else if (result->Read(&fRequestSocket) < 0) {
-    jack_error("Could not read result type = %ld", static_cast<long>(request.fType));
-  } else {
-    *outcome = result->fResult;
+    return;
   }
+  if (notice_channel) {
+    notice_channel->AnswerUntil(fRequestSocket.GetFd(), -1);
+  }
+  if (result->Read(&fRequestSocket) < 0) {
+    jack_error("Could not read result type = %ld", static_cast<long>(request.fType));
+    return;
+  }
+  *outcome = result->fResult;
 }
 
 void JackSocketClientChannel::ServerSyncCall(JackRequest&& request, int* outcome) {
@@ -173,12 +232,6 @@ void JackSocketClientChannel::ClientOpen(const char* name, int* shared_engine, i
                                          int* shared_graph, int* result) {
   JackClientOpenResult opened;
   ServerSyncCall(JackClientOpenRequest(name), &opened, result);
-  if (*result >= 0 && opened.fProtocolVersion != PROTOCOL_VERSION) {
-    jack_error(
-        "The running audio server and this program's client library don't match: both must "
-        "come from the same version");
-    *result = -1;
-  }
   *shared_engine = opened.fSharedEngine;
   *shared_client = opened.fSharedClient;
   *shared_graph = opened.fSharedGraph;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 #include <memory>
 #include <mutex>
 
@@ -64,6 +65,13 @@ class JackSocketClientChannel : public JackClientChannelInterface, public JackRu
   void WakeUp() override;
   bool Accept();
   bool HangUp(const char* message);
+  int Notify(const JackClientNotification& notice);
+  /// Answers if the server waits for it, once.
+  bool Answer(JackClientNotification& notice, int result);
+  /// For a callback that waits: answers the server until there is something to read from `fd`, for
+  /// at most that time. The notices' own callbacks run when this one has returned.
+  void AnswerUntil(int fd, int milliseconds);
+  bool AnswerNext();
 
   /// Sends a request and reads its answer.
   void ServerSyncCall(JackRequest&& request, JackResult* result, int* outcome);
@@ -79,4 +87,6 @@ class JackSocketClientChannel : public JackClientChannelInterface, public JackRu
   std::unique_ptr<JackThread> fThread;
   std::atomic<bool> fEnding = false;  // the end of the connection is no failure
   JackClient* fClient = nullptr;
+  JackClientNotification fNotice;                 // the one that the application hears now
+  std::deque<JackClientNotification> fPostponed;  // answered, but not heard yet
 };

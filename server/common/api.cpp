@@ -18,6 +18,7 @@
 #include "common/control.h"
 #include "common/graph_manager.h"
 #include "common/log.h"
+#include "common/messages.h"
 #include "common/thread.h"
 #include "common/time.h"
 
@@ -107,10 +108,11 @@ JackPort* OwnPort(const jack_client_t* ext_client, const jack_port_t* port, cons
 }
 
 /// Waits until a change of the graph that was just asked for has taken effect. A server that runs
-/// no more periods is not waited for any longer than by its own cycle.
+/// no more periods is not waited for any longer than by its own cycle. A real-time thread never
+/// waits: the change would wait for the end of its period.
 void WaitGraphChange(const JackGraphManager* graph) {
   const JackEngineControl* const control = GetEngineControl();
-  if (!control || !graph->IsPendingChange()) {
+  if (!control || !graph->IsPendingChange() || JackClient::InRealTimeThread()) {
     return;
   }
   JackLog("WaitGraphChange...\n");
@@ -145,10 +147,13 @@ jack_client_t* jack_client_open(const char* client_name, jack_options_t options,
     return nullptr;
   }
   JackLog("jack_client_open %s\n", client_name);
-  JackClient* const client = OpenClient(client_name);
+  int result = -1;
+  JackClient* const client = OpenClient(client_name, &result);
   if (client) {
     OpenClients::Get().Add(client);
     *status = static_cast<jack_status_t>(0);
+  } else if (result == JackClientOpenResult::kNameTaken) {
+    *status = static_cast<jack_status_t>(JackFailure | JackNameNotUnique);
   }
   return reinterpret_cast<jack_client_t*>(client);
 }
@@ -514,12 +519,8 @@ int jack_port_disconnect(jack_client_t* ext_client, jack_port_t* port) {
 // Latency.
 
 jack_nframes_t jack_port_get_latency(jack_port_t* port) {
-  JackGraphManager* const graph = Graph(port, __func__);
-  if (!graph) {
-    return 0;
-  }
-  WaitGraphChange(graph);
-  return graph->GetPort(Index(port))->GetLatency();
+  const JackPort* const any = Port(port, __func__);
+  return any ? any->GetLatency() : 0;
 }
 
 jack_nframes_t jack_port_get_total_latency(jack_client_t* ext_client, jack_port_t* port) {

@@ -70,6 +70,8 @@ pthread_t JackClient::GetThreadID() { return fThread->GetThreadID(); }
 
 bool JackClient::InCallback() const { return callback_client == this || real_time_client == this; }
 
+bool JackClient::InRealTimeThread() { return real_time_client != nullptr; }
+
 template <typename Send>
 int JackClient::Request(Send send) {
   int result = -1;
@@ -244,7 +246,7 @@ void JackClient::CallSyncCallback() {
 void JackClient::CallTimebaseCallback() {
   JackTransportEngine& transport = GetEngineControl()->fTransport;
   const auto [timebase, arg] = Load(fTimebase, fTimebaseArg);
-  if (!timebase || !arg || transport.GetTimebaseMaster() != GetRefNum()) {
+  if (!timebase || transport.GetTimebaseMaster() != GetRefNum()) {
     return;
   }
   const jack_transport_state_t state = transport.GetState();

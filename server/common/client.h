@@ -26,6 +26,7 @@ class JackClient : public JackClientInterface, public JackRunnableInterface {
   /// The client must be closed, and WaitForThreads have returned.
   ~JackClient() override;
 
+  /// Answers 0, JackClientOpenResult::kNameTaken or another negative number.
   virtual int Open(const char* name) = 0;
   virtual JackGraphManager* GetGraphManager() const = 0;
   virtual JackEngineControl* GetEngineControl() const = 0;
@@ -36,6 +37,8 @@ class JackClient : public JackClientInterface, public JackRunnableInterface {
   int Close() override;
   /// Whether the calling thread is inside one of this client's callbacks.
   virtual bool InCallback() const;
+  /// Whether the calling thread is the real-time thread of any client.
+  static bool InRealTimeThread();
   /// Waits until the client's threads and callbacks have ended, after Close and from outside them.
   virtual void WaitForThreads();
 
@@ -90,7 +93,7 @@ class JackClient : public JackClientInterface, public JackRunnableInterface {
 
   /// Whether this process's wake-ups reach the drivers (refnums 0 to 2). In synchronous and in
   /// freewheel mode these wait for them; otherwise they would only pile up.
-  void SetupDriverSync(bool freewheel);
+  virtual void SetupDriverSync(bool freewheel);
 
   /// The channel to the server, set by the derived class.
   std::unique_ptr<JackClientChannelInterface> fChannel;
@@ -171,7 +174,7 @@ JackGraphManager* GetGraphManager();
 JackEngineControl* GetEngineControl();
 JackSynchro** GetSynchroTable();
 
-/// A new client of the server, open under `name`, or null.
-JackClient* OpenClient(const char* name);
+/// A new client of the server, open under `name`, or null. `result` is what its Open answered.
+JackClient* OpenClient(const char* name, int* result);
 /// Deletes a client that is closed and whose threads have ended.
 void DeleteClient(JackClient* client);

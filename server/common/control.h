@@ -33,8 +33,14 @@ struct JackEngineSettings {
   Shared<bool> fMemoryLock;
 };
 
+/// The first thing in JackEngineControl, in every version: tells whether the layout of all that
+/// follows, and of the other records, is this one.
+struct JackRecordsVersion {
+  Shared<uint32_t> fVersion{PROTOCOL_VERSION};
+};
+
 /// What the server tells all its clients about itself. They write only into the transport.
-struct JackEngineControl : JackShmMem, JackEngineSettings {
+struct JackEngineControl : JackShmMem, JackRecordsVersion, JackEngineSettings {
   explicit JackEngineControl(const JackEngineSettings& settings) : JackEngineSettings(settings) {}
 
   Shared<float> fCPULoad{0};  // percent

@@ -78,7 +78,8 @@ const JackPort* JackGraphManager::GetPort(jack_port_id_t port_index) const {
 
 // Ports come and go.
 
-jack_port_id_t JackGraphManager::AllocatePort(int refnum, const char* port_name, unsigned flags) {
+jack_port_id_t JackGraphManager::AllocatePort(int refnum, const char* port_name, unsigned flags,
+                                              const char* client_name) {
   jack_port_id_t port_index = 1;
   while (port_index < PORT_NUM && fPortArray[port_index].IsUsed()) {
     port_index++;
@@ -87,7 +88,7 @@ jack_port_id_t JackGraphManager::AllocatePort(int refnum, const char* port_name,
     return NO_PORT;
   }
   JackLog("JackGraphManager::AllocatePortAux port_index = %u name = %s\n", port_index, port_name);
-  fPortArray[port_index].Allocate(refnum, port_name, flags);
+  fPortArray[port_index].Allocate(refnum, port_name, flags, client_name);
 
   JackConnectionManager* manager = WriteNextStateStart();
   const int result = flags & JackPortIsOutput ? manager->AddOutputPort(refnum, port_index)

@@ -20,8 +20,9 @@ class JackGraphManager : public JackShmMem, public JackAtomicState<JackConnectio
  public:
   // Changes, by one thread of the server at a time. They take effect at the next cycle.
 
-  /// Answers NO_PORT when there is no room.
-  jack_port_id_t AllocatePort(int refnum, const char* port_name, unsigned flags);
+  /// Answers NO_PORT when there is no room. The rest is as in JackPort::Allocate.
+  jack_port_id_t AllocatePort(int refnum, const char* port_name, unsigned flags,
+                              const char* client_name = "");
   void ReleasePort(jack_port_id_t port_index);
   /// Disconnects the port and takes it from its owner `refnum`; ReleasePort follows.
   int RemovePort(int refnum, jack_port_id_t port_index);

@@ -289,11 +289,13 @@ class JackClientOpenResult : public JackResult {
     return std::tie(fResult, fSharedEngine, fSharedClient, fSharedGraph, fProtocolVersion);
   }
 
+  static constexpr int kNameTaken = -2;  // a result: there is a client of that name
+
   // Registry indexes of the shared records.
   int fSharedEngine = -1;
   int fSharedClient = -1;
   int fSharedGraph = -1;
-  unsigned fProtocolVersion = 0;  // PROTOCOL_VERSION of the server; another one's records differ
+  unsigned fProtocolVersion = 0;  // always; the records' version stands in JackEngineControl
 };
 
 /// From the server to a client's notification socket. With fSync the client answers with one

@@ -4,10 +4,15 @@
 #include <cstdio>
 #include <cstring>
 
-void JackPort::Allocate(int refnum, const char* name, unsigned flags) {
+void JackPort::Allocate(int refnum, const char* name, unsigned flags, const char* client_name) {
   fFlags = flags;
   fRefNum = refnum;
   snprintf(fName, sizeof fName, "%s", name);
+  const size_t client = strlen(client_name);
+  const char* const colon = strncmp(fName, client_name, client) == 0 && fName[client] == ':'
+                                ? fName + client
+                                : strchr(fName, ':');
+  fShortName = colon ? colon + 1 - fName : 0;
   std::fill_n(fBuffer, BUFFER_SIZE_MAX, 0.0f);
   fLatency = 0;
   fTied = NO_PORT;
@@ -25,8 +30,7 @@ void JackPort::Release() {
 }
 
 const char* JackPort::GetShortName() const {
-  const char* colon = strchr(fName, ':');
-  return colon ? colon + 1 : fName;
+  return fName + std::min<size_t>(fShortName, sizeof fName - 1);
 }
 
 int JackPort::SetName(const char* name) {

@@ -9,15 +9,16 @@
 /// connection manager's business.
 class JackPort {
  public:
-  /// Makes the slot a new, silent port. `name` is "client:port", `flags` are JackPortFlags.
-  void Allocate(int refnum, const char* name, unsigned flags);
+  /// Makes the slot a new, silent port. `name` is "client:port", `flags` are JackPortFlags. Only
+  /// `client_name` tells where the client's part ends when it has colons itself.
+  void Allocate(int refnum, const char* name, unsigned flags, const char* client_name = "");
   void Release();
   bool IsUsed() const { return fInUse; }
 
   int GetRefNum() const { return fRefNum; }
   const char* GetName() const { return fName; }
   const char* GetShortName() const;
-  /// Replaces the part after the colon.
+  /// Replaces the short name.
   int SetName(const char* name);
   unsigned Flags() const { return fFlags; }
   const char* Type() const { return "Audio"; }
@@ -54,6 +55,7 @@ class JackPort {
   Shared<int32_t> fRefNum{-1};
   Shared<jack_nframes_t> fLatency{0};
   Shared<jack_port_id_t> fTied{NO_PORT};
+  Shared<uint16_t> fShortName{0};  // where it begins in fName
   Shared<uint8_t> fMonitorRequests{0};
   Shared<bool> fInUse{false};
   Shared<bool> fLocked{false};

@@ -1,34 +1,37 @@
 #include "common/shm.h"
 
 #include <fcntl.h>
-#include <signal.h>
 #include <sys/ipc.h>
 #include <sys/mman.h>
 #include <sys/sem.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <map>
 #include <mutex>
 #include <new>
+#include <set>
 #include <string>
 
 #include "common/log.h"
 #include "common/memory_lock.h"
+#include "common/process.h"
+
+using std::chrono::steady_clock;
 
 namespace {
 
-constexpr char kRegistryName[] = "/jack-shm-registry";
 constexpr char kServerName[] = "default";
 constexpr key_t kSemaphoreKey = 0x282929;
+constexpr std::chrono::seconds kPatience(5);  // with who holds the semaphore
 constexpr uint32_t kMagic = 0x4a41434b;
 constexpr int kMaxServers = 8;
 constexpr int kMaxSegments = 256;
-constexpr int16_t kRegistryIndex = -2;
 
 enum jack_shmtype_t : int32_t { shm_POSIX = 1, shm_SYSV = 2, shm_WIN32 = 3 };
 
@@ -66,193 +69,207 @@ static_assert(sizeof(jack_shm_header_t) == 2104 && sizeof(jack_shm_registry_t) =
 
 void* const kNotMapped = reinterpret_cast<void*>(-1);
 
-// This process's mapping of the registry. It stays until the process ends.
-jack_shm_info_t registry_info;
-Registry* registry = nullptr;
-std::string server_prefix;
+std::recursive_mutex process_lock;  // guards what follows
+
+// What this process has entered in the registry. Every user of the machine may write there, so it
+// goes by its own lists.
+std::set<std::string> own_servers;
+std::map<int16_t, uint32_t> own_segments;  // their sizes by index
 
 // The live records of this process by address.
 std::map<const void*, jack_shm_info_t> records;
 long segment_num = 0;  // records ever created here
 
-std::mutex process_lock;  // guards all of the above
+/// The lock that all processes share. The kernel frees it when its holder dies.
+class MachineLock {
+ public:
+  MachineLock();
+  ~MachineLock();
+  MachineLock(const MachineLock&) = delete;
+  MachineLock& operator=(const MachineLock&) = delete;
 
-[[noreturn]] void SemaphoreError(const char* step) {
-  jack_error("Fatal JACK semaphore error: %s (%s)", step, strerror(errno));
-  abort();
-}
+  /// False after reporting why.
+  bool IsHeld() const { return fHeld; }
 
-/// Repeats what a signal interrupted.
-void ChangeSemaphore(int id, short change, short flags) {
-  sembuf operation = {.sem_num = 0, .sem_op = change, .sem_flg = flags};
-  while (semop(id, &operation, 1) < 0) {
-    if (errno != EINTR) {
-      SemaphoreError("semop");
-    }
+ private:
+  static int OpenSemaphore();
+  bool Take(std::chrono::nanoseconds patience) const;
+
+  const int fSemaphore = OpenSemaphore();
+  bool fHeld;
+};
+
+MachineLock::MachineLock() {
+  // Any user may hold it for as long as he likes. The others wait for him once.
+  static bool in_vain = false;
+  fHeld = Take(in_vain ? std::chrono::seconds(0) : kPatience);
+  in_vain = !fHeld;
+  if (!fHeld && errno == EAGAIN) {
+    jack_error("The registry of the audio servers is locked by process %d",
+               semctl(fSemaphore, 0, GETPID));
+  } else if (!fHeld) {
+    jack_error("Cannot lock the registry of the audio servers (%s)", strerror(errno));
   }
 }
 
-int OpenSemaphore() {
+MachineLock::~MachineLock() {
+  if (fHeld) {
+    sembuf give = {.sem_num = 0, .sem_op = 1, .sem_flg = SEM_UNDO};
+    semop(fSemaphore, &give, 1);
+  }
+}
+
+int MachineLock::OpenSemaphore() {
   for (;;) {
     int id = semget(kSemaphoreKey, 0, 0);
-    if (id >= 0) {
+    if (id >= 0 || errno != ENOENT) {
       return id;
-    }
-    if (errno != ENOENT) {
-      SemaphoreError("semget");
     }
     id = semget(kSemaphoreKey, 1, IPC_CREAT | IPC_EXCL | 0666);
     if (id >= 0) {
-      ChangeSemaphore(id, 1, 0);
+      sembuf give = {.sem_num = 0, .sem_op = 1, .sem_flg = 0};
+      semop(id, &give, 1);
       return id;
     }
     if (errno != EEXIST) {
-      SemaphoreError("semget creation");
+      return id;
     }
   }
 }
 
-/// Holds the lock that all processes share. The kernel frees it when its holder dies.
-class RegistryLock {
+bool MachineLock::Take(std::chrono::nanoseconds patience) const {
+  const auto end = steady_clock::now() + patience;
+  sembuf take = {.sem_num = 0, .sem_op = -1, .sem_flg = SEM_UNDO};
+  do {
+    const long left =
+        std::max<long>(0, std::chrono::nanoseconds(end - steady_clock::now()).count());
+    const timespec time = {.tv_sec = left / 1000000000, .tv_nsec = left % 1000000000};
+    if (semtimedop(fSemaphore, &take, 1, &time) == 0) {
+      return true;
+    }
+  } while (errno == EINTR);
+  return false;
+}
+
+bool IsOfThisKind(const jack_shm_header_t& header) {
+  return header.magic == kMagic && header.type == shm_POSIX && header.size == sizeof(Registry) &&
+         header.hdr_len == sizeof(jack_shm_header_t) &&
+         header.entry_len == sizeof(jack_shm_registry_t);
+}
+
+/// The registry as long as this process holds its lock. What stands there of this process is made
+/// to agree with its own lists at the beginning and at the end, when all is written. The file is
+/// never mapped, because anybody may cut it.
+class LockedRegistry : public Registry {
  public:
-  RegistryLock() { ChangeSemaphore(Semaphore(), -1, SEM_UNDO); }
-  ~RegistryLock() { ChangeSemaphore(Semaphore(), 1, SEM_UNDO); }
-  RegistryLock(const RegistryLock&) = delete;
-  RegistryLock& operator=(const RegistryLock&) = delete;
+  LockedRegistry();
+  ~LockedRegistry();
+  LockedRegistry(const LockedRegistry&) = delete;
+  LockedRegistry& operator=(const LockedRegistry&) = delete;
+
+  /// False after reporting why; then it is empty, and nothing will be written.
+  bool IsOpen() const { return fFile >= 0; }
+  /// Removes the segments of dead processes.
+  void RemoveDead();
 
  private:
-  static int Semaphore() {
-    static const int id = OpenSemaphore();
-    return id;
-  }
+  void Open();
+  void EnterOwn();
+
+  const MachineLock fLock;
+  int fFile = -1;
 };
 
-bool ProcessLives(int pid) { return pid > 0 && (kill(pid, 0) == 0 || errno != ESRCH); }
-
-std::string Prefix(const char* server_name) {
-  char prefix[sizeof(jack_shm_server_t::name)];
-  snprintf(prefix, sizeof(prefix), "/jack-%d:%s:", static_cast<int>(getuid()), server_name);
-  return prefix;
-}
-
-int MapRegistry(int fd) {
-  void* const address = mmap(nullptr, sizeof(Registry), PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
-  if (address == MAP_FAILED) {
-    jack_error("Cannot mmap shm registry segment (%s)", strerror(errno));
-    return EINVAL;
+LockedRegistry::LockedRegistry() : Registry() {
+  if (!fLock.IsHeld()) {
+    return;
   }
-  registry_info = {.index = kRegistryIndex, .size = sizeof(Registry), .attached_at = address};
-  registry = static_cast<Registry*>(address);
-  return 0;
-}
-
-void UnmapRegistry() {
-  jack_release_shm(&registry_info);
-  registry = nullptr;
-}
-
-/// Maps the registry that exists. ENOENT: there is none. EINVAL: it is of another kind.
-int AccessRegistry() {
-  const int fd = shm_open(kRegistryName, O_RDWR, 0666);
-  if (fd < 0) {
-    const int error = errno;
-    if (error != ENOENT) {
-      jack_error("Cannot open existing shm registry segment (%s)", strerror(error));
-    }
-    return error;
+  Open();
+  Registry& contents = *this;
+  if (pread(fFile, &contents, sizeof(contents), 0) != sizeof(contents) || !IsOfThisKind(header)) {
+    contents = {};
+    header.magic = kMagic;
+    header.type = shm_POSIX;
+    header.size = sizeof(Registry);
+    header.hdr_len = sizeof(jack_shm_header_t);
+    header.entry_len = sizeof(jack_shm_registry_t);
   }
-  struct stat status;
-  const bool complete =
-      fstat(fd, &status) == 0 && status.st_size >= static_cast<off_t>(sizeof(Registry));
-  int result = complete ? MapRegistry(fd) : EINVAL;
-  close(fd);
-  if (result == 0) {
-    const jack_shm_header_t& header = registry->header;
-    if (header.magic != kMagic || header.type != shm_POSIX || header.size != sizeof(Registry) ||
-        header.hdr_len != sizeof(jack_shm_header_t) ||
-        header.entry_len != sizeof(jack_shm_registry_t)) {
-      UnmapRegistry();
-      result = EINVAL;
+  EnterOwn();
+}
+
+LockedRegistry::~LockedRegistry() {
+  if (!IsOpen()) {
+    return;
+  }
+  EnterOwn();
+  const Registry& contents = *this;
+  if (pwrite(fFile, &contents, sizeof(contents), 0) != sizeof(contents)) {
+    jack_error("Cannot write the shm registry (%s)", strerror(errno));
+  }
+  close(fFile);
+}
+
+void LockedRegistry::Open() {
+  fFile = shm_open(kRegistryName, O_RDWR, 0);
+  if (fFile < 0 && errno == ENOENT) {
+    fFile = shm_open(kRegistryName, O_RDWR | O_CREAT | O_EXCL, 0666);
+    fchmod(fFile, 0666);  // It stays for ever and serves every user, whatever this one's umask is.
+  }
+  if (fFile < 0) {
+    jack_error("Cannot open the shm registry (%s)", strerror(errno));
+  }
+}
+
+void LockedRegistry::EnterOwn() {
+  for (jack_shm_server_t& server : header.server) {
+    if (server.pid == getpid()) {
+      server = {};
     }
   }
-  return result;
-}
-
-int CreateRegistry() {
-  const int fd = shm_open(kRegistryName, O_RDWR | O_CREAT | O_EXCL, 0666);
-  if (fd < 0) {
-    const int error = errno;
-    jack_error("Cannot create shm registry segment (%s)", strerror(error));
-    return error;
+  auto name = own_servers.begin();
+  for (jack_shm_server_t& server : header.server) {
+    if (server.pid == 0 && name != own_servers.end()) {
+      server = {.pid = getpid(), .name = {}};
+      name->copy(server.name, sizeof(server.name) - 1);
+      ++name;
+    }
   }
-  // It stays for ever and serves every user, whatever this one's umask is.
-  fchmod(fd, 0666);
-  int result = 0;
-  if (ftruncate(fd, sizeof(Registry)) < 0) {
-    result = errno;
-    jack_error("Cannot set registry size (%s)", strerror(result));
-  } else {
-    result = MapRegistry(fd);
-  }
-  close(fd);
-  if (result != 0) {
-    shm_unlink(kRegistryName);
-    return result;
-  }
-  registry->header.magic = kMagic;
-  registry->header.type = shm_POSIX;
-  registry->header.size = sizeof(Registry);
-  registry->header.hdr_len = sizeof(jack_shm_header_t);
-  registry->header.entry_len = sizeof(jack_shm_registry_t);
   for (int16_t i = 0; i < kMaxSegments; ++i) {
-    registry->entry[i].index = i;
-  }
-  return 0;
-}
-
-int OpenOrCreateRegistry() {
-  int result = AccessRegistry();
-  if (result == EINVAL) {
-    shm_unlink(kRegistryName);
-    result = CreateRegistry();
-    if (result != 0) {
-      jack_error("incompatible shm registry (%s)", strerror(result));
+    const auto own = own_segments.find(i);
+    if (own != own_segments.end()) {
+      entry[i].allocator = getpid();
+      entry[i].size = static_cast<int32_t>(own->second);
+      snprintf(entry[i].id, sizeof(entry[i].id), "%s", JackSegmentName(i).c_str());
+    } else if (entry[i].allocator == getpid()) {
+      entry[i] = {};
     }
-  } else if (result == ENOENT) {
-    result = CreateRegistry();
+    entry[i].index = i;
   }
-  return result;
 }
 
-void ClearEntry(jack_shm_registry_t& entry) {
-  entry.size = 0;
-  entry.allocator = 0;
-  memset(entry.id, 0, sizeof(entry.id));
-}
-
-/// Removes what dead processes left, and this one's segments if `own` is set. The caller holds the
-/// registry's lock.
-void RemoveSegments(bool own) {
-  for (int i = 0; i < kMaxSegments; ++i) {
-    jack_shm_registry_t& entry = registry->entry[i];
-    if (entry.allocator == 0 ||
-        (entry.allocator == getpid() ? !own : ProcessLives(entry.allocator))) {
-      continue;
-    }
-    // What another user's server left can't be removed here and keeps its entry.
-    if (shm_unlink(JackSegmentName(i).c_str()) == 0 || errno == ENOENT || errno == EINVAL) {
-      ClearEntry(entry);
+void LockedRegistry::RemoveDead() {
+  for (jack_shm_registry_t& segment : entry) {
+    if (segment.allocator != 0 && !ProcessLives(segment.allocator) &&
+        // What another user's server left can't be removed here and keeps its entry.
+        (shm_unlink(JackSegmentName(segment.index).c_str()) == 0 || errno == ENOENT)) {
+      segment = {.index = segment.index, .allocator = 0, .size = 0, .id = {}};
     }
   }
 }
 
-/// Makes a new file of the given size. Answers 0 or the system's error.
+std::string EntryName(const char* server_name) {
+  const std::string name = "/jack-" + std::to_string(getuid()) + ":" + server_name + ":";
+  return name.substr(0, sizeof(jack_shm_server_t::name) - 1);
+}
+
+/// Makes a new file of the given size. Answers 0 or the system's error; EEXIST isn't reported.
 int CreateSegment(const char* name, uint32_t size) {
-  shm_unlink(name);
   const int fd = shm_open(name, O_RDWR | O_CREAT | O_EXCL, 0666);
   if (fd < 0) {
     const int error = errno;
-    jack_error("Cannot create shm segment %s (%s)", name, strerror(error));
+    if (error != EEXIST) {
+      jack_error("Cannot create shm segment %s (%s)", name, strerror(error));
+    }
     return error;
   }
   // Takes the memory now: a full /dev/shm must fail here and not in the audio thread.
@@ -269,7 +286,7 @@ int CreateSegment(const char* name, uint32_t size) {
 }
 
 int Attach(jack_shm_info_t* info, int open_flags, int protection) {
-  if (!registry || info->index < 0 || info->index >= kMaxSegments) {
+  if (info->index < 0 || info->index >= kMaxSegments) {
     jack_error("Cannot open shm segment %d (%s)", info->index, strerror(EINVAL));
     return -1;
   }
@@ -280,9 +297,10 @@ int Attach(jack_shm_info_t* info, int open_flags, int protection) {
     return -1;
   }
   struct stat status = {};
-  const int32_t size = registry->entry[info->index].size;
+  fstat(fd, &status);
+  const uint32_t size = info->size > 0 ? info->size : static_cast<uint32_t>(status.st_size);
   void* address = MAP_FAILED;
-  if (size <= 0 || fstat(fd, &status) < 0 || status.st_size < size) {
+  if (status.st_size < size) {
     errno = EINVAL;
   } else {
     address = mmap(nullptr, size, protection, MAP_SHARED, fd, 0);
@@ -297,28 +315,26 @@ int Attach(jack_shm_info_t* info, int open_flags, int protection) {
   return address == MAP_FAILED ? -1 : 0;
 }
 
-/// The caller holds process_lock.
-int InitializeShm(const char* server_name) {
-  if (registry) {
-    return 0;
-  }
-  server_prefix = Prefix(server_name);
-  const RegistryLock lock;
-  const int result = AccessRegistry();
-  if (result == EINVAL) {
-    jack_error("Incompatible shm registry, are the server and its client library in sync?");
-    return -1;
-  }
-  return result;
-}
-
 }  // namespace
 
 std::string JackSegmentName(int index) { return "/jack-" + std::to_string(index); }
 
-int jack_initialize_shm(const char* server_name) {
-  const std::lock_guard guard(process_lock);
-  return InitializeShm(server_name);
+int jack_initialize_shm(const char* /*server_name*/) {
+  const int fd = shm_open(kRegistryName, O_RDONLY, 0);
+  if (fd < 0) {
+    const int error = errno;
+    if (error != ENOENT) {
+      jack_error("Cannot open existing shm registry segment (%s)", strerror(error));
+    }
+    return error;
+  }
+  jack_shm_header_t header;
+  const bool good = pread(fd, &header, sizeof(header), 0) == sizeof(header) && IsOfThisKind(header);
+  close(fd);
+  if (!good) {
+    jack_error("Incompatible shm registry, are the server and its client library in sync?");
+  }
+  return good ? 0 : -1;
 }
 
 int jack_initialize_shm_server() { return jack_initialize_shm(kServerName); }
@@ -327,78 +343,64 @@ int jack_initialize_shm_client() { return jack_initialize_shm(kServerName); }
 
 int jack_register_server(const char* server_name) {
   const std::lock_guard guard(process_lock);
-  server_prefix = Prefix(server_name);
-  const RegistryLock lock;
-  if (!registry && OpenOrCreateRegistry() != 0) {
+  const std::string name = EntryName(server_name);
+  LockedRegistry registry;
+  if (!registry.IsOpen()) {
     return ENOMEM;
   }
-  for (jack_shm_server_t& server : registry->header.server) {
-    if (strncmp(server.name, server_prefix.c_str(), sizeof(server.name)) != 0) {
-      continue;
-    }
-    if (server.pid == getpid()) {
-      return 0;
-    }
-    if (ProcessLives(server.pid)) {
+  bool room = own_servers.contains(name);
+  for (jack_shm_server_t& server : registry.header.server) {
+    if (!ProcessLives(server.pid)) {
+      server = {};
+      room = true;
+    } else if (server.pid != getpid() &&
+               strncmp(server.name, name.c_str(), sizeof(server.name)) == 0) {
       return EEXIST;
     }
-    server = {};
   }
-  RemoveSegments(false);
-  for (jack_shm_server_t& server : registry->header.server) {
-    if (server.pid == 0) {
-      server.pid = getpid();
-      server_prefix.copy(server.name, sizeof(server.name) - 1);
-      return 0;
-    }
+  registry.RemoveDead();
+  if (room) {
+    own_servers.insert(name);
   }
-  return ENOSPC;
+  return room ? 0 : ENOSPC;
 }
 
 int jack_unregister_server(const char* /*server_name*/) {
   const std::lock_guard guard(process_lock);
-  if (registry) {
-    const RegistryLock lock;
-    for (jack_shm_server_t& server : registry->header.server) {
-      if (server.pid == getpid()) {
-        server = {};
-      }
-    }
-  }
+  own_servers.clear();
+  const LockedRegistry update;
   return 1;
 }
 
 int jack_shmalloc(const char* /*name*/, uint32_t size, jack_shm_info_t* info) {
-  if (!registry || size == 0 || size > INT32_MAX) {
+  if (size == 0 || size > INT32_MAX) {
     return -1;
   }
-  const RegistryLock lock;
-  bool full = true;
-  for (int16_t i = 0; i < kMaxSegments; ++i) {
-    jack_shm_registry_t& entry = registry->entry[i];
-    if (entry.size != 0) {
+  const std::lock_guard guard(process_lock);
+  const LockedRegistry registry;
+  if (!registry.IsOpen()) {
+    return -1;
+  }
+  int error = EEXIST;
+  for (int16_t i = 0; i < kMaxSegments && error == EEXIST; ++i) {
+    if (own_segments.contains(i)) {
       continue;
     }
-    full = false;
     const std::string name = JackSegmentName(i);
-    const int error = CreateSegment(name.c_str(), size);
-    if (error == 0) {
-      ClearEntry(entry);
-      entry.size = static_cast<int32_t>(size);
-      entry.allocator = getpid();
-      name.copy(entry.id, sizeof(entry.id) - 1);
-      *info = {.index = i, .size = size, .attached_at = kNotMapped};
-      return 0;
+    // Only the file tells whether a number is free. One that nobody living has entered is a rest.
+    if (!ProcessLives(registry.entry[i].allocator)) {
+      shm_unlink(name.c_str());
     }
-    // The name may belong to another user's file; no other name helps when memory is short.
-    if (error != EEXIST) {
-      break;
+    error = CreateSegment(name.c_str(), size);
+    if (error == 0) {
+      own_segments[i] = size;
+      *info = {.index = i, .size = size, .attached_at = kNotMapped};
     }
   }
-  if (full) {
+  if (error == EEXIST) {
     jack_error("shm registry full");
   }
-  return -1;
+  return error == 0 ? 0 : -1;
 }
 
 int jack_attach_shm(jack_shm_info_t* info) { return Attach(info, O_RDWR, PROT_READ | PROT_WRITE); }
@@ -413,7 +415,7 @@ void jack_release_shm(jack_shm_info_t* info) {
 }
 
 int jack_destroy_shm(jack_shm_info_t* info) {
-  if (!registry || info->index < 0 || info->index >= kMaxSegments) {
+  if (info->index < 0 || info->index >= kMaxSegments) {
     return -1;
   }
   // A client may have removed the name already.
@@ -423,13 +425,9 @@ int jack_destroy_shm(jack_shm_info_t* info) {
 }
 
 void jack_release_shm_info(int16_t index) {
-  if (!registry || index < 0 || index >= kMaxSegments) {
-    return;
-  }
-  const RegistryLock lock;
-  jack_shm_registry_t& entry = registry->entry[index];
-  if (entry.allocator == getpid()) {
-    ClearEntry(entry);
+  const std::lock_guard guard(process_lock);
+  if (own_segments.erase(index) > 0) {
+    const LockedRegistry update;
   }
 }
 
@@ -443,10 +441,12 @@ int jack_resize_shm(jack_shm_info_t* info, uint32_t size) {
 }
 
 void jack_cleanup_shm() {
-  if (registry) {
-    const RegistryLock lock;
-    RemoveSegments(true);
+  const std::lock_guard guard(process_lock);
+  for (const auto& [index, size] : own_segments) {
+    shm_unlink(JackSegmentName(index).c_str());
   }
+  own_segments.clear();
+  LockedRegistry().RemoveDead();
 }
 
 namespace {
@@ -467,13 +467,6 @@ jack_shm_info_t JackShmMem::GetInfo() const {
 void* JackShmMem::operator new(size_t size) {
   const std::lock_guard guard(process_lock);
   const std::string name = "/jack_shared" + std::to_string(segment_num++);
-  if (records.empty()) {
-    JackLog("jack_initialize_shm\n");
-  }
-  if (InitializeShm(kServerName) != 0) {
-    jack_error("cannot initialize shm");
-    BadAlloc();
-  }
   jack_shm_info_t info;
   if (jack_shmalloc(name.c_str(), size, &info) < 0) {
     jack_error("cannot create shared memory segment of size = %d", static_cast<int>(size));

@@ -6,20 +6,23 @@
 
 // Shared memory. A registry, itself a shared segment, lists all segments of the machine's audio
 // servers by a small index, so that a client needs only the index to map one. It also lists the
-// servers. The registry outlives all processes; one System V semaphore guards it.
+// servers. The registry outlives all processes; one System V semaphore guards it. Every user may
+// write into it and hold the semaphore, so a server believes only what it has entered itself, and
+// waits no longer than 5 seconds.
+
+/// The registry's name, and that of the segment with an index: both are files in SERVER_DIR.
+constexpr char kRegistryName[] = "/jack-shm-registry";
+std::string JackSegmentName(int index);
 
 /// One mapped segment, as this process sees it.
 struct jack_shm_info_t {
   int16_t index = -1;                               // in the registry; -1: none
-  uint32_t size = 0;                                // bytes
+  uint32_t size = 0;                                // bytes; 0: as many as there are
   void* attached_at = reinterpret_cast<void*>(-1);  // all ones: not mapped
 };
 
-/// What the segment with that registry index is called: a file in /dev/shm.
-std::string JackSegmentName(int index);
-
-/// Makes the registry known to this process; needed before any other call here but
-/// jack_register_server. Answers 0, ENOENT when no server ever ran, or another failure.
+/// Answers 0 when there is a registry of this kind, ENOENT when no server ever ran, or another
+/// failure.
 int jack_initialize_shm(const char* server_name);
 int jack_initialize_shm_server();
 int jack_initialize_shm_client();

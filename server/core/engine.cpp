@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/log.h"
+#include "common/messages.h"
 #include "core/external_client.h"
 
 namespace {
@@ -92,7 +93,7 @@ int JackEngine::Allocate() const {
 int JackEngine::BeginClient(const char* name) {
   if (ClientCheckName(name)) {
     jack_error("client %s already registered", name);
-    return -1;
+    return JackClientOpenResult::kNameTaken;
   }
   const int refnum = Allocate();
   if (refnum < 0) {
@@ -117,7 +118,7 @@ int JackEngine::ClientExternalOpen(const char* name, int* refnum, int* sharedEng
   std::lock_guard lock(fLock);
   const int ref = BeginClient(name);
   if (ref < 0) {
-    return -1;
+    return ref;
   }
   auto client = std::make_unique<JackExternalClient>();
   if (ExternalOpenAux(client.get(), name, ref, sharedClient) < 0) {
@@ -161,7 +162,7 @@ int JackEngine::ClientInternalOpen(const char* name, int* refnum, JackEngineCont
   std::lock_guard lock(fLock);
   const int ref = BeginClient(name);
   if (ref < 0) {
-    return -1;
+    return ref;
   }
   if (!fSynchroTable[ref]->Allocate(name, 0)) {
     jack_error("Cannot allocate synchro");
@@ -308,7 +309,7 @@ int JackEngine::PortRegister(int refnum, const char* name, unsigned flags, unsig
   if (!IsClient(refnum)) {
     return -1;
   }
-  *portIndex = fGraphManager->AllocatePort(refnum, name, static_cast<JackPortFlags>(flags));
+  *portIndex = fGraphManager->AllocatePort(refnum, name, flags, fNames[refnum]);
   if (*portIndex == NO_PORT) {
     return -1;
   }

@@ -24,7 +24,7 @@ int JackInternalClient::Open(const char* name) {
     jack_error("Cannot open client name = %s", fClientControl->fName);
     fChannel->Stop();
     fChannel->Close();
-    return -1;
+    return result;
   }
   fClientControl->fRefNum = refnum;
   SetupDriverSync(false);
@@ -45,12 +45,13 @@ JackSynchro** GetSynchroTable() {
   return JackServer::fInstance ? JackServer::fInstance->GetSynchroTable() : nullptr;
 }
 
-JackClient* OpenClient(const char* name) {
+JackClient* OpenClient(const char* name, int* result) {
   if (!JackServerGlobals::Init()) {
     return nullptr;
   }
   auto client = std::make_unique<JackInternalClient>(JackServer::fInstance, GetSynchroTable());
-  if (client->Open(name) < 0) {
+  *result = client->Open(name);
+  if (*result < 0) {
     client.reset();
     JackServerGlobals::Destroy();
   }

@@ -1,6 +1,5 @@
 #include "core/request_connection.h"
 
-#include <signal.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -8,6 +7,7 @@
 #include <cstring>
 
 #include "common/log.h"
+#include "common/process.h"
 #include "core/engine.h"
 #include "core/server.h"
 
@@ -41,9 +41,7 @@ RequestConnection::RequestConnection(JackServer* server, std::unique_ptr<JackCli
 
 bool RequestConnection::IsEngine() const { return fProcess == getpid(); }
 
-bool RequestConnection::IsOrphan() const {
-  return fProcess > 0 && kill(fProcess, 0) < 0 && errno == ESRCH;
-}
+bool RequestConnection::IsOrphan() const { return fProcess > 0 && !ProcessLives(fProcess); }
 
 RequestConnection::Outcome RequestConnection::HandleRequest(bool hung_up) {
   Progress progress = Receive(kTypeSize);
@@ -183,9 +181,12 @@ bool RequestConnection::Dispatch(int type) {
       return OpenClient();
     case JackRequest::kClientClose:
       return CloseClient();
-    default:
+    case JackRequest::kNotification:
       Notify();
       return true;
+    default:
+      jack_error("The server has no answer to request type = %d", type);
+      return false;  // else the client would wait for one
   }
 }
 
@@ -204,7 +205,6 @@ bool RequestConnection::OpenClient() {
   JackLog("JackRequest::ClientOpen\n");
   JackClientOpenRequest request;
   JackClientOpenResult result;
-  result.fProtocolVersion = PROTOCOL_VERSION;
   if (request.Read(this) == 0 && request.fName[0] != 0 && fRefNum < 0) {
     result.fResult =
         fServer->GetEngine()->ClientExternalOpen(request.fName, &fRefNum, &result.fSharedEngine,

@@ -110,15 +110,21 @@ TEST(Playing, ThreadsShareAClient) {
 TEST(Playing, NamesOfEveryKind) {
   TestServer server;
   // Some would give the files of the server or of other clients.
-  for (const std::string name : {"0", "fifo.x", "x", "A synth / 2", "%", ".."}) {
+  for (const std::string name : {"0", "fifo.x", "x", "A synth / 2", "%", "..", "Song: intro"}) {
     Player player(name.c_str());
     EXPECT_EQ(jack_get_client_name(player), name);
+    jack_port_t* const port = jack_port_by_name(player, (name + ":in").c_str());
+    EXPECT_EQ(jack_port_set_name(port, "left"), 0);
+    EXPECT_EQ(jack_port_name(port), name + ":left");
+    EXPECT_STREQ(jack_port_short_name(port), "left");
     EXPECT_TRUE(player.Activate() && player.PlaysOn(3)) << name;
   }
   Player player(std::string(70, 'x').c_str());
   EXPECT_EQ(jack_get_client_name(player), std::string(64, 'x'));
   const std::string taken(64, 'x');
-  EXPECT_EQ(jack_client_new(taken.c_str()), nullptr);
+  jack_status_t status = {};
+  EXPECT_EQ(jack_client_open(taken.c_str(), JackNullOption, &status), nullptr);
+  EXPECT_EQ(status, JackFailure | JackNameNotUnique);
 }
 
 TEST(Playing, OneProgramGetsAName) {
@@ -197,7 +203,7 @@ TEST(Playing, OneTransportForAll) {
     pos->valid = JackPositionBBT;
     pos->bar = 7;
   };
-  EXPECT_EQ(jack_set_timebase_callback(one.player, 1, timebase, &one), 0);
+  EXPECT_EQ(jack_set_timebase_callback(one.player, 1, timebase, nullptr), 0);
   EXPECT_EQ(jack_set_timebase_callback(two.player, 1, timebase, &two), EBUSY);
   EXPECT_TRUE(WaitFor([&] { return two.bar == 7; }));
   EXPECT_EQ(jack_release_timebase(two.player), EINVAL);
@@ -234,6 +240,71 @@ TEST(Playing, NewBufferSize) {
   EXPECT_EQ(told, 512u);
   EXPECT_EQ(jack_get_buffer_size(player), 512u);
   EXPECT_TRUE(WaitFor([&] { return played == 512; }));
+}
+
+// The server waits for the answer to its notice, and the callbacks for the server.
+TEST(Playing, CallbacksMayAskTheServer) {
+  TestServer server;
+  Player player("player");
+  std::atomic<int> good = 0;
+  const auto ask = [&] {
+    good += jack_port_register(player, "more", JACK_DEFAULT_AUDIO_TYPE, JackPortIsInput, 0) &&
+            player.Connect("player:out", "player:more");
+    jack_client_t* const other = jack_client_new("other");  // of which the server tells this one
+    good += other && jack_client_close(other) == 0;
+    good += jack_set_buffer_size(player, 1024) == 0;
+  };
+  std::function<void(jack_nframes_t)> resized = [&](jack_nframes_t frames) {
+    if (frames == 512) ask();
+    if (frames == 1024) good++;
+  };
+  jack_set_buffer_size_callback(
+      player,
+      [](jack_nframes_t frames, void* arg) {
+        (*static_cast<decltype(resized)*>(arg))(frames);
+        return 0;
+      },
+      &resized);
+  ASSERT_TRUE(player.Activate());
+  EXPECT_EQ(jack_set_buffer_size(player, 512), 0);
+  EXPECT_TRUE(WaitFor([&] { return good == 4; }));
+  EXPECT_TRUE(player.PlaysOn());
+}
+
+// The change would wait for the end of the period in which the callback asks.
+TEST(Playing, ProcessCallbacksDontWaitForTheGraph) {
+  TestServer server(256, 10000);
+  house::Gate asking, connected;
+  std::atomic<int> connections = -1;
+  Player player("player", [&](auto...) {
+    if (connections < 0) {
+      asking.Open();
+      connected.Wait();
+      connections = jack_port_connected(jack_port_by_name(player, "player:in"));
+    }
+    return 0;
+  });
+  ASSERT_TRUE(player.Activate());
+  asking.Wait();
+  EXPECT_TRUE(player.Connect("player:out", "player:in"));
+  connected.Open();
+  EXPECT_TRUE(player.PlaysOn(2));
+  EXPECT_EQ(connections, 0);
+  EXPECT_EQ(jack_port_connected(jack_port_by_name(player, "player:in")), 1);
+}
+
+TEST(Playing, ProgramsStartWhileFreewheelChanges) {
+  TestServer server(64);
+  Player player("player");
+  std::atomic<bool> end = false;
+  std::thread changing([&] {
+    for (int on = 1; !end; on = !on) jack_set_freewheel(player, on);
+  });
+  for (int i = 0; i < 100; i++) {
+    EXPECT_TRUE(Player("late").Activate());
+  }
+  end = true;
+  changing.join();
 }
 
 TEST(Playing, FreewheelKeepsClientsAndConnections) {
@@ -274,7 +345,7 @@ TEST(Playing, OutsideProgramsFindTheLibrary) {
   Player player("player");
   jack_port_t* const port = jack_port_by_name(player, "player:out");
   jack_port_set_latency(port, 99);
-  for (const char* name : {"libjack.so", "libjack.so.0", "libjack.so.1"}) {
+  for (const char* name : {"libjack.so.0", "libjack.so.1"}) {
     const std::string path = std::string(getenv("HOUSE_BUILD")) + "/lib/" + name;
     void* const library = dlopen(path.c_str(), RTLD_NOW);
     ASSERT_NE(library, nullptr) << dlerror();

@@ -4,6 +4,7 @@
 #include <sys/mman.h>
 
 #include <deque>
+#include <fstream>
 #include <mutex>
 #include <thread>
 
@@ -49,28 +50,17 @@ TEST(Surviving, WithoutServer) {
   EXPECT_NE(errors.Text().find("jack_activate called with a NULL client"), std::string::npos);
 }
 
-// As a library that was installed long ago may find it.
+// As a library that was installed long ago may find it: its records begin with another number.
 TEST(Surviving, ServerOfAnotherVersion) {
-  constexpr sockaddr_un ADDRESS = {.sun_family = AF_UNIX, .sun_path = "/dev/shm/jack_0"};
-  const int listener = socket(AF_UNIX, SOCK_STREAM, 0);
-  ASSERT_EQ(bind(listener, reinterpret_cast<const sockaddr*>(&ADDRESS), sizeof(ADDRESS)), 0);
-  ASSERT_EQ(listen(listener, 1), 0);
-  std::thread server([listener] {
-    const int client = accept(listener, nullptr, nullptr);
-    char request[69];
-    const int opened[] = {0, 0, 1, 2, 0};  // the result, three records, and the version
-    EXPECT_EQ(recv(client, request, sizeof(request), MSG_WAITALL), 69);
-    EXPECT_EQ(write(client, opened, sizeof(opened)), 20);
-    close(client);
-  });
+  TestServer server;
+  for (const char* record : {"/dev/shm/jack-0", "/dev/shm/jack-1"}) {
+    std::fstream(record).write("old", 4);
+  }
   const Errors errors;
   EXPECT_EQ(jack_client_new("old"), nullptr);
   EXPECT_EQ(errors.Text().find("The running audio server and this program's client library don't"),
             0u)
       << errors.Text();
-  server.join();
-  close(listener);
-  unlink(ADDRESS.sun_path);
 }
 
 // Their requests are there before the server has started.

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "support/process.h"
+#include "support/wait_for.h"
 
 using house::Gate;
 using house::Process;
@@ -58,10 +59,11 @@ TEST_F(ShmTest, OneServerForEachUserAndName) {
   registered.Wait();
   EXPECT_EQ(Process([] { return jack_register_server("default"); }).Wait(), EEXIST);
   EXPECT_EQ(Process([] { return jack_register_server("other"); }).Wait(), 0);
+  // It ends without a word, and nobody collects it: its slot is free again.
   end.Open();
-  EXPECT_EQ(server.Wait(), 0);
-  // It ended without a word: its slot is free again.
+  ASSERT_TRUE(house::WaitFor([&] { return server.HasEnded(); }));
   EXPECT_EQ(Process([] { return jack_register_server("default"); }).Wait(), 0);
+  EXPECT_EQ(server.Wait(), 0);
 }
 
 TEST_F(ShmTest, HoldsEightServers) {
@@ -176,6 +178,39 @@ TEST_F(ShmTest, NextServerRemovesWhatAKilledOneLeft) {
   EXPECT_THAT(Files(), ElementsAre("jack-shm-registry"));
 }
 
+// Every user may write there.
+TEST_F(ShmTest, ServerAndClientsDontNeedWhatTheRegistrySays) {
+  const std::vector<std::function<void()>> deeds = {
+      [] { std::ofstream(kRegistry).close(); },
+      [] { std::ofstream(kRegistry) << std::string(70712, 0); },
+      [] { std::ofstream(kRegistry) << std::string(70712, 0x7f); },
+      [] {  // every entry belongs to process 1 and is huge
+        std::fstream file(kRegistry);
+        for (int i = 0; i < 256; ++i) {
+          file.seekp(2104 + i * 268 + 4).write("\1\0\0\0\xff\xff\xff\x7f", 8);
+        }
+      }};
+  Process server([&deeds] {
+    jack_register_server("default");
+    const std::unique_ptr<Record> first(new Record);
+    first->values[1999] = 42;
+    for (size_t i = 0; i < deeds.size(); ++i) {
+      deeds[i]();
+      const std::unique_ptr<Record> second(new Record);
+      jack_shm_info_t info;
+      info.index = 0;
+      if (second->GetShmIndex() != 1 || jack_initialize_shm_client() != 0 ||
+          jack_attach_shm(&info) != 0 || info.size != sizeof(Record) ||
+          static_cast<const Record*>(jack_shm_addr(&info))->values[1999] != 42) {
+        return static_cast<int>(i) + 1;
+      }
+    }
+    return 0;
+  });
+  EXPECT_EQ(server.Wait(), 0);
+  EXPECT_THAT(Files(), ElementsAre("jack-shm-registry"));
+}
+
 // A process is killed while it holds the machine's lock, and another one is hit by signals while it
 // waits for that lock.
 TEST_F(ShmTest, LockSurvivesSignalsAndDeath) {
@@ -195,7 +230,7 @@ TEST_F(ShmTest, LockSurvivesSignalsAndDeath) {
   action.sa_handler = [](int) {};
   sigaction(SIGUSR1, &action, nullptr);
   int result = -1;
-  std::thread waiter([&result] { result = jack_initialize_shm_client(); });
+  std::thread waiter([&result] { result = jack_register_server("default"); });
   for (int i = 0; i < 5; ++i) {
     while (semctl(id, 0, GETNCNT) == 0) {
       std::this_thread::yield();
@@ -205,6 +240,35 @@ TEST_F(ShmTest, LockSurvivesSignalsAndDeath) {
   holder.End(SIGKILL);
   waiter.join();
   EXPECT_EQ(result, 0);
+}
+
+// Any user may do that, for as long as he likes.
+TEST_F(ShmTest, ServerEndsThoughTheLockIsHeld) {
+  Gate ready, locked;
+  Process server([&] {
+    jack_register_server("default");
+    std::unique_ptr<Record> record(new Record);
+    ready.Open();
+    locked.Wait();
+    jack_shm_info_t info;
+    if (jack_shmalloc("", 100, &info) != -1 || jack_register_server("other") != ENOMEM) {
+      return 1;
+    }
+    record.reset();
+    jack_cleanup_shm();
+    jack_unregister_server("default");
+    return 0;
+  });
+  ready.Wait();
+  sembuf lock = {.sem_num = 0, .sem_op = -1, .sem_flg = SEM_UNDO};
+  const int id = semget(0x282929, 0, 0);
+  ASSERT_EQ(semop(id, &lock, 1), 0);
+  locked.Open();
+  EXPECT_EQ(server.Wait(), 0);
+  EXPECT_THAT(Files(), ElementsAre("jack-shm-registry"));
+  lock.sem_op = 1;
+  ASSERT_EQ(semop(id, &lock, 1), 0);
+  EXPECT_EQ(Process([] { return jack_register_server("default"); }).Wait(), 0);
 }
 
 }  // namespace

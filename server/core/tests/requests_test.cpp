@@ -33,6 +33,7 @@ class RawClient {
       listener_.Shutdown();
       return;
     }
+    EXPECT_EQ(opened.fProtocolVersion, 0u);
     EXPECT_EQ(jack_initialize_shm_client(), 0);
     record_.index = static_cast<int16_t>(opened.fSharedClient);
     engine_.index = static_cast<int16_t>(opened.fSharedEngine);

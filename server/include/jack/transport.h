@@ -54,7 +54,7 @@ typedef struct _jack_position jack_position_t;
 typedef int (*JackSyncCallback)(jack_transport_state_t state, jack_position_t* pos, void* arg);
 
 /* Fills the musical part of `pos`, the position of the next period, and its `valid`. Called in the
-   real-time thread of the timebase master after its process callback; never without an `arg`. */
+   real-time thread of the timebase master after its process callback. */
 typedef void (*JackTimebaseCallback)(jack_transport_state_t state, jack_nframes_t nframes,
                                      jack_position_t* pos, int new_pos, void* arg);
 
