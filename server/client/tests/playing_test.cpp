@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <deque>
 #include <memory>
 #include <string>
 #include <thread>
@@ -293,18 +294,25 @@ TEST(Playing, ProcessCallbacksDontWaitForTheGraph) {
   EXPECT_EQ(jack_port_connected(jack_port_by_name(player, "player:in")), 1);
 }
 
+// The server may tell them of it before they know where it says the same.
 TEST(Playing, ProgramsStartWhileFreewheelChanges) {
-  TestServer server(64);
-  Player player("player");
-  std::atomic<bool> end = false;
-  std::thread changing([&] {
-    for (int on = 1; !end; on = !on) jack_set_freewheel(player, on);
-  });
-  for (int i = 0; i < 100; i++) {
-    EXPECT_TRUE(Player("late").Activate());
+  TestServer server(32);
+  std::deque<Process> programs;
+  for (const char* name : {"a", "b", "c", "d", "e", "f"}) {
+    programs.emplace_back([name] {
+      for (int i = 0; i < 30; i++) {
+        if (jack_client_close(jack_client_new(name)) != 0) return 1;
+      }
+      return 0;
+    });
   }
-  end = true;
-  changing.join();
+  Player player("player");
+  for (int on = 1; !std::all_of(programs.begin(), programs.end(),
+                                [](const Process& program) { return program.HasEnded(); });
+       on = !on) {
+    jack_set_freewheel(player, on);
+  }
+  for (Process& program : programs) EXPECT_EQ(program.Wait(), 0);
 }
 
 TEST(Playing, FreewheelKeepsClientsAndConnections) {
