@@ -14,14 +14,11 @@ class JackShmReadWritePtr {
   JackShmReadWritePtr(const JackShmReadWritePtr&) = delete;
   JackShmReadWritePtr& operator=(const JackShmReadWritePtr&) = delete;
 
-  /// Maps the segment of that registry index. Answers 0, -1 when there is no registry, or -2 when
-  /// there is no such segment or it can't hold the record.
+  /// Maps the segment of that registry index. Answers 0, or -2 when there is none or it can't hold
+  /// the record. What the registry says of it doesn't matter: every user can write there.
   int Init(int index) {
     JackLog("JackShmReadWritePtr::Init %ld %ld\n", static_cast<long>(index),
             static_cast<long>(fInfo.index));
-    if (jack_initialize_shm_client() != 0) {
-      return -1;
-    }
     fInfo.index = static_cast<int16_t>(index);
     if (jack_attach_shm(&fInfo) < 0) {
       return -2;

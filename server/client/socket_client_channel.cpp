@@ -200,13 +200,14 @@ bool JackSocketClientChannel::HangUp(const char* message) {
 void JackSocketClientChannel::ServerSyncCall(JackRequest&& request, JackResult* result,
                                              int* outcome) {
   *outcome = -1;
-  // The server may wait for an answer to a notice before it comes to this request, or to that of
-  // the thread that holds the lock.
   std::unique_lock lock(fRequestLock, std::defer_lock);
-  while (notice_channel && !lock.try_lock()) {
-    notice_channel->AnswerUntil(-1, 1);
-  }
-  if (!notice_channel) {
+  if (notice_channel) {
+    // The server may want answers from this thread before it comes to this request, or to that of
+    // the thread that holds the lock.
+    while (!lock.try_lock()) {
+      notice_channel->AnswerUntil(-1, 1);
+    }
+  } else {
     lock.lock();
   }
   if (request.Write(&fRequestSocket) < 0) {

@@ -9,7 +9,8 @@
 
 /// Stands in front of another client and writes down how the application uses it: ports that are
 /// never unregistered or are connected afterwards, calls in the wrong order, a client that is never
-/// closed. The application gets the other client's answers unchanged.
+/// closed. The application gets the other client's answers unchanged. It is for outside programs
+/// that look for such a fault: nothing here makes one.
 ///
 /// The log is JackClientDebug-NAME-HH-MM.log in the current folder; it ends with a summary.
 class JackDebugClient : public JackClient {

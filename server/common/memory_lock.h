@@ -8,6 +8,7 @@
 /// Log success in verbose mode and report failure.
 void LockMemoryImp(void* address, size_t size);
 void UnlockMemoryImp(void* address, size_t size);
+// For outside programs.
 void LockAllMemory();
 void UnlockAllMemory();
 

@@ -17,6 +17,7 @@
 #include <new>
 #include <set>
 #include <string>
+#include <utility>
 
 #include "common/log.h"
 #include "common/memory_lock.h"
@@ -88,7 +89,6 @@ class MachineLock {
   MachineLock(const MachineLock&) = delete;
   MachineLock& operator=(const MachineLock&) = delete;
 
-  /// False after reporting why.
   bool IsHeld() const { return fHeld; }
 
  private:
@@ -100,14 +100,16 @@ class MachineLock {
 };
 
 MachineLock::MachineLock() {
-  // Any user may hold it for as long as he likes. The others wait for him once.
+  // Any user may hold it for as long as he likes. This process waits for him once, and says so.
   static bool in_vain = false;
   fHeld = Take(in_vain ? std::chrono::seconds(0) : kPatience);
-  in_vain = !fHeld;
-  if (!fHeld && errno == EAGAIN) {
+  if (std::exchange(in_vain, !fHeld) || fHeld) {
+    return;
+  }
+  if (errno == EAGAIN) {
     jack_error("The registry of the audio servers is locked by process %d",
                semctl(fSemaphore, 0, GETPID));
-  } else if (!fHeld) {
+  } else {
     jack_error("Cannot lock the registry of the audio servers (%s)", strerror(errno));
   }
 }
@@ -138,6 +140,9 @@ int MachineLock::OpenSemaphore() {
 }
 
 bool MachineLock::Take(std::chrono::nanoseconds patience) const {
+  if (fSemaphore < 0) {
+    return false;
+  }
   const auto end = steady_clock::now() + patience;
   sembuf take = {.sem_num = 0, .sem_op = -1, .sem_flg = SEM_UNDO};
   do {
@@ -167,7 +172,7 @@ class LockedRegistry : public Registry {
   LockedRegistry(const LockedRegistry&) = delete;
   LockedRegistry& operator=(const LockedRegistry&) = delete;
 
-  /// False after reporting why; then it is empty, and nothing will be written.
+  /// False without the lock or the file: then it is empty, and nothing will be written.
   bool IsOpen() const { return fFile >= 0; }
   /// Removes the segments of dead processes.
   void RemoveDead();

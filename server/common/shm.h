@@ -21,8 +21,8 @@ struct jack_shm_info_t {
   void* attached_at = reinterpret_cast<void*>(-1);  // all ones: not mapped
 };
 
-/// Answers 0 when there is a registry of this kind, ENOENT when no server ever ran, or another
-/// failure.
+// For outside programs; nothing here needs them. They answer 0 when there is a registry of this
+// kind, ENOENT when no server ever ran, or another failure. `server_name` is not used.
 int jack_initialize_shm(const char* server_name);
 int jack_initialize_shm_server();
 int jack_initialize_shm_client();
@@ -36,7 +36,7 @@ int jack_unregister_server(const char* server_name);
 int jack_shmalloc(const char* name, uint32_t size, jack_shm_info_t* info);
 /// Maps the segment `info->index`, which may come from another process, and sets its size.
 int jack_attach_shm(jack_shm_info_t* info);
-int jack_attach_shm_read(jack_shm_info_t* info);
+int jack_attach_shm_read(jack_shm_info_t* info);  // for outside programs
 inline void* jack_shm_addr(const jack_shm_info_t* info) { return info->attached_at; }
 /// Unmaps the segment in this process.
 void jack_release_shm(jack_shm_info_t* info);
@@ -44,15 +44,15 @@ void jack_release_shm(jack_shm_info_t* info);
 /// entry if this process created it.
 int jack_destroy_shm(jack_shm_info_t* info);
 void jack_release_shm_info(int16_t index);
-/// The contents are lost.
+/// For outside programs. The contents are lost.
 int jack_resize_shm(jack_shm_info_t* info, uint32_t size);
 /// Destroys the segments of this process and of dead ones.
 void jack_cleanup_shm();
 
 /// Base of every record that the server shares with its clients. `new` puts the record into a
-/// segment of its own, filled with zeros, and throws std::bad_alloc when it can't; the process must
-/// have called jack_register_server before. No record may have virtual functions: their hidden
-/// pointer is another process's address. Locals and members work too and have no segment.
+/// segment of its own, filled with zeros, and throws std::bad_alloc when it can't. No record may
+/// have virtual functions: their hidden pointer is another process's address. Locals and members
+/// work too and have no segment.
 ///
 /// The functions below are for the process that created the record. They don't read it: others can
 /// write there.
@@ -69,6 +69,7 @@ class JackShmMem {
   int GetShmIndex() const { return GetInfo().index; }
   char* GetShmAddress() const { return static_cast<char*>(GetInfo().attached_at); }
 
+  // For outside programs.
   void LockMemory();
   void UnlockMemory();
 

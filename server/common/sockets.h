@@ -30,7 +30,7 @@ class JackClientSocket : public JackChannelTransaction {
   /// Whether the last Read or Write ended by its time-out.
   bool TimedOut() const { return fTimedOut; }
 
-  void SetReadTimeOut(long sec);
+  void SetReadTimeOut(long sec);  // for outside programs
   /// Set before Connect it also bounds the wait for a busy peer.
   void SetWriteTimeOut(long sec);
   /// Read and Write never wait from now on.

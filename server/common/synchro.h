@@ -17,7 +17,7 @@ class JackSynchro {
 
   /// Wakes the waiter; a signal that comes before the wait is not lost. Never blocks.
   virtual bool Signal() { return true; }
-  virtual bool SignalAll() { return true; }
+  virtual bool SignalAll() { return true; }  // for outside programs
   /// Waits for at least one signal and takes all that are there.
   virtual bool Wait() { return true; }
   virtual bool TimedWait(long /*usecs*/) { return true; }
@@ -30,7 +30,7 @@ class JackSynchro {
   /// Creates the object of the client `name`, anew if an old one was left behind.
   virtual bool Allocate(const char* /*name*/, int /*value*/) { return true; }
   virtual bool Connect(const char* /*name*/) { return true; }
-  /// The same for who only waits or only signals.
+  /// The same for who only waits or only signals. Only outside programs use the second one.
   virtual bool ConnectInput(const char* name) { return Connect(name); }
   virtual bool ConnectOutput(const char* name) { return Connect(name); }
   virtual bool Disconnect() { return true; }
@@ -77,7 +77,7 @@ class JackFifo : public JackSynchro {
   int fBlocking = -1;  // for who waits without a time-out: saves it the poll
 };
 
-/// The same with a named POSIX semaphore. TimedWait knows no time-out.
+/// The same with a named POSIX semaphore, for outside programs. TimedWait knows no time-out.
 class JackPosixSemaphore : public JackSynchro {
  public:
   ~JackPosixSemaphore() override;

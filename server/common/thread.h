@@ -28,7 +28,7 @@ class JackThread {
 
   /// Answers are 0, or -1 on failure and when there is no thread.
   virtual int Start() = 0;
-  virtual int StartSync() = 0;
+  virtual int StartSync() = 0;  // for outside programs
   /// Ends the thread after its current Execute and waits for it.
   virtual int Stop() = 0;
   /// The same, but an Execute that hasn't returned after some seconds is cancelled: for threads
