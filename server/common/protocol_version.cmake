@@ -4,8 +4,8 @@
 
 set(shared_headers)
 set(declarations)
-foreach(name atomic_state client_interface connection_manager constants control frame_timer
-        graph_manager messages port shm transport_engine)
+foreach(name ../include/tessaly/limits atomic_state client_interface connection_manager constants
+        control frame_timer graph_manager messages port shm transport_engine)
   set(header ${CMAKE_CURRENT_LIST_DIR}/${name}.h)
   list(APPEND shared_headers ${header})
   file(READ ${header} text)
