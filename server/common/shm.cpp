@@ -17,7 +17,6 @@
 #include <new>
 #include <set>
 #include <string>
-#include <utility>
 
 #include "common/log.h"
 #include "common/memory_lock.h"
@@ -102,8 +101,10 @@ class MachineLock {
 MachineLock::MachineLock() {
   // Any user may hold it for as long as he likes. This process waits for him once, and says so.
   static bool in_vain = false;
-  fHeld = Take(in_vain ? std::chrono::seconds(0) : kPatience);
-  if (std::exchange(in_vain, !fHeld) || fHeld) {
+  const bool again = in_vain;
+  fHeld = Take(again ? std::chrono::seconds(0) : kPatience);
+  in_vain = !fHeld;
+  if (fHeld || again) {
     return;
   }
   if (errno == EAGAIN) {

@@ -240,6 +240,7 @@ TEST_F(ShmTest, LockSurvivesSignalsAndDeath) {
   holder.End(SIGKILL);
   waiter.join();
   EXPECT_EQ(result, 0);
+  jack_unregister_server("default");  // the next tests' processes begin as copies of this one
 }
 
 // Any user may do that, for as long as he likes.
