@@ -1,6 +1,7 @@
 # What every folder's CMakeLists.txt uses: the compiler's settings, the layout of build/, and
 # functions for folders, programs, tests and benchmarks.
 
+set(CMAKE_INSTALL_LIBDIR lib)  # as in build/, also under /usr
 include(GNUInstallDirs)
 
 set(CMAKE_CXX_STANDARD 20)
@@ -15,7 +16,11 @@ endif()
 set(CMAKE_CXX_FLAGS_RELEASE "-O3 -g1")
 set(CMAKE_C_FLAGS_RELEASE "-O3 -g1")
 # GCC 12 sees overlapping copies in plain string additions.
-add_compile_options(-Wall -Wextra -Werror $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-restrict>)
+add_compile_options(-Wall -Wextra $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-restrict>)
+# The next compiler's new warnings must not stop anybody's build.
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION MATCHES "^12\\.")
+  add_compile_options(-Werror)
+endif()
 # Contracted or reordered arithmetic would give other samples on other machines. Nobody looks at
 # floating-point traps, and without them loops that clip can use vectors.
 add_compile_options(-ffp-contract=off -fno-trapping-math)
@@ -39,16 +44,11 @@ if(LLD)
   add_link_options(-fuse-ld=lld)
 endif()
 
-# The build folder is laid out like an installed system.
+# The build folder is laid out like an installed system: see basics/own_files.h.
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
 set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
 set(CMAKE_INSTALL_RPATH "$ORIGIN/../lib")
-
-# Where programs look for their own files: link house_prefix, and PREFIX is that path's text.
-set(HOUSE_PREFIX ${CMAKE_BINARY_DIR} CACHE PATH "Root of the installed system: /usr in a package")
-add_library(house_prefix INTERFACE)
-target_compile_definitions(house_prefix INTERFACE PREFIX="${HOUSE_PREFIX}")
 
 find_package(Threads REQUIRED)
 find_package(PkgConfig REQUIRED)
@@ -69,6 +69,24 @@ string(REPLACE "\n" ";" HOUSE_MISSING "${HOUSE_MISSING}")
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS
              ${CMAKE_SOURCE_DIR}/packages.txt /var/lib/dpkg/status)
 
+# Before the first file is installed: half a system would look like a whole one. This target only
+# keeps the lists.
+add_custom_target(installation)
+install(CODE [[
+  set(lacking "$<TARGET_PROPERTY:installation,LEFT_OUT>")
+  set(programs "$<TARGET_GENEX_EVAL:installation,$<TARGET_PROPERTY:installation,PROGRAMS>>")
+  foreach(program IN LISTS programs)
+    if(NOT EXISTS "${program}")
+      list(APPEND lacking "${program} isn't built")
+      break()
+    endif()
+  endforeach()
+  if(lacking)
+    list(JOIN lacking "\n  " lacking)
+    message(FATAL_ERROR "Nothing is installed, since this build isn't complete. `./check` installs "
+                        "the packages that it needs, and builds everything.\n  ${lacking}")
+  endif()
+]])
 # house_folders(FOLDER...)
 #
 # Adds those folders that exist and whose packages (packages.txt) are installed.
@@ -80,7 +98,9 @@ function(house_folders)
     if(missing)
       string(REPLACE "${path} " "" missing "${missing}")
       list(JOIN missing " " missing)
-      message(STATUS "${path}/ is left out. It needs ${missing}")
+      set(missing "${path}/ is left out. It needs ${missing}")
+      message(STATUS ${missing})
+      set_property(TARGET installation APPEND PROPERTY LEFT_OUT ${missing})
     elseif(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${folder}/CMakeLists.txt)
       add_subdirectory(${folder})
     endif()
@@ -96,6 +116,7 @@ function(house_program name)
   cmake_parse_arguments(arg "" "OUTPUT_NAME;FOLDER" "SOURCES;LIBS" ${ARGN})
   add_executable(${name} ${arg_SOURCES})
   target_link_libraries(${name} PRIVATE ${arg_LIBS})
+  set_property(TARGET installation APPEND PROPERTY PROGRAMS $<TARGET_FILE:${name}>)
   if(NOT arg_OUTPUT_NAME)
     set(arg_OUTPUT_NAME ${name})
   endif()
@@ -161,7 +182,7 @@ function(house_test name)
     set(arg_TIMEOUT 300)
   endif()
   set(environment HOUSE_BUILD=${CMAKE_BINARY_DIR} HOUSE_SOURCE=${CMAKE_SOURCE_DIR} LC_ALL=C.UTF-8
-      LSAN_OPTIONS=print_suppressions=0:suppressions=${CMAKE_SOURCE_DIR}/testing/leaks)
+      LSAN_OPTIONS=print_suppressions=0:suppressions='${CMAKE_SOURCE_DIR}/testing/leaks')
   set_tests_properties(${name} PROPERTIES TIMEOUT ${arg_TIMEOUT} ENVIRONMENT "${environment}")
   if(arg_HARDWARE)  # its library is loaded before the sanitizer's
     set_property(TEST ${name} APPEND PROPERTY ENVIRONMENT ASAN_OPTIONS=verify_asan_link_order=0)

@@ -9,6 +9,7 @@
 #include <QStatusBar>
 #include <QTimer>
 
+#include "basics/own_files.h"
 #include "qzbuttonrow.h"
 #include "qzchainoperatorinput.h"
 #include "qzinterface.h"
@@ -78,7 +79,8 @@ void QZInterface::init_button_row() {
   const auto add = [this](const char* text, const char* pixmap, const QKeySequence& key,
                           const std::function<void()>& clicked) {
     auto* button = new QPushButton(
-        QIcon(QPixmap(QString(PREFIX "/share/stompra/pixmaps/") + pixmap)), text, button_row_);
+        QIcon(QString::fromStdString(OwnFile(std::string("share/stompra/pixmaps/") + pixmap))),
+        text, button_row_);
     button_row_->add_button(button, key, clicked);
     return button;
   };

@@ -11,6 +11,7 @@
 #include <map>
 
 #include "basics/number_text.h"
+#include "basics/own_files.h"
 #include "drivers/kern/internal.h"
 #include "drivers/kload/commands.h"
 #include "drivers/sim/models.h"
@@ -63,7 +64,7 @@ void AddModel(const std::string& text) {
 
 /// As it is, or among the system's modules.
 std::string FindModule(const std::string& path) {
-  const std::string installed = PREFIX "/lib/modules/" + path;
+  const std::string installed = OwnFile("lib/modules/" + path);
   return std::filesystem::exists(path) || !std::filesystem::exists(installed) ? path : installed;
 }
 

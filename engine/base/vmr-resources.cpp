@@ -5,19 +5,21 @@
 
 #include "base/vmr-logger.h"
 #include "base/vmr-version.h"
+#include "basics/own_files.h"
 
 namespace {
 
 constexpr MODULE_LOG Log("vmr-resources.cpp");
-constexpr char kGlobalFile[] = PREFIX "/share/volmira2.2/volmira/volmirarc";
+
+std::string GlobalFile() { return OwnFile("share/volmira2.2/volmira/volmirarc"); }
 
 void Warn(const std::string& text) { Log(VMR_LOGGER::INFO, "WARNING: ", text); }
 
 }  // namespace
 
-VMR_RESOURCES::VMR_RESOURCES() : global_(kGlobalFile) {
+VMR_RESOURCES::VMR_RESOURCES() : global_(GlobalFile()) {
   if (global_.keys().empty()) {
-    Warn(std::string("Global resource file '") + kGlobalFile +
+    Warn("Global resource file '" + GlobalFile() +
          "' not available! Volmira may not function properly!");
     available_ = false;
   }

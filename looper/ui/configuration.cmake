@@ -13,4 +13,4 @@ install(DIRECTORY ${folder} DESTINATION ${CMAKE_INSTALL_DATADIR})
 house_test(looper-configuration-test
   SOURCES tests/default_configuration_test.cpp tests/gyrel_bindings_test.cpp
           tests/gyrel_configfile_test.cpp
-  LIBS looper_ui looper_testing testing house_prefix PkgConfig::XML)
+  LIBS looper_ui looper_testing testing PkgConfig::XML)

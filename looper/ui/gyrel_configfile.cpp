@@ -20,7 +20,7 @@ constexpr char kFileName[] = ".gyrel.rc";
 constexpr char kFormatVersion[] = "0.5.5";
 constexpr int kMaxTriggers = 65536;  ///< each takes memory
 
-std::string GetSharedFile() { return std::string(kSharedFolder) + "/" + kFileName; }
+std::string GetSharedFile() { return GetSharedFolder() + "/" + kFileName; }
 
 bool HasVersion(const xmlNode* root) {
   return root && GetAttribute(*root, "version") == kFormatVersion;
@@ -213,7 +213,7 @@ void ConfigureFluidSynth(const xmlNode& element, GyrConfig& settings) {
     }
   } else if (const auto font = GetAttribute(element, "soundfont")) {
     const bool is_path = font->find('/') != font->npos;
-    settings.fsfont.push_back(is_path ? *font : std::string(kSharedFolder) + "/" + *font);
+    settings.fsfont.push_back(is_path ? *font : GetSharedFolder() + "/" + *font);
   } else if (const auto interpolation = GetNumber<int>(element, "interpolation")) {
     settings.fsinterp = *interpolation;
   } else if (const auto channel = GetNumber<int>(element, "channel")) {

@@ -9,6 +9,8 @@
 #include <fstream>
 #include <sstream>
 
+#include "basics/own_files.h"
+
 std::string GetHomeFolder() {
   const char* const home = std::getenv("HOME");
   if (!home) {
@@ -17,6 +19,8 @@ std::string GetHomeFolder() {
   }
   return home;
 }
+
+std::string GetSharedFolder() { return OwnFile("share/gyrel"); }
 
 std::string GetUserFolder() { return GetHomeFolder() + "/.gyrel"; }
 

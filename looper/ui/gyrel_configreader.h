@@ -23,7 +23,7 @@ std::vector<PatchBank> ReadPatchBanks(const xmlNode& display);
 void CheckForHelp(const xmlNode& node, GyrScreen& screen);
 
 /// Where the installed files are.
-constexpr char kSharedFolder[] = PREFIX "/share/gyrel";
+std::string GetSharedFolder();
 /// $HOME. Without it, the process ends.
 std::string GetHomeFolder();
 /// Where the user's files are.

@@ -9,10 +9,10 @@ namespace {
 /// Null when there is none that can be used, which has been said.
 XmlFile FindPatches(const std::string& name) {
   std::string path = GetUserFolder() + "/" + name;
-  if (!FileExists(path)) path = std::string(kSharedFolder) + "/" + name;
+  if (!FileExists(path)) path = GetSharedFolder() + "/" + name;
   if (!FileExists(path)) {
     PrintWarning("\n*** INIT: ERROR: Can't find patches file '%s' in folders:\n\n%s\n%s\n",
-                 name.c_str(), GetUserFolder().c_str(), kSharedFolder);
+                 name.c_str(), GetUserFolder().c_str(), GetSharedFolder().c_str());
   } else if (XmlFile file = ReadXmlFile(path)) {
     const xmlNode* const root = xmlDocGetRootElement(file.get());
     if (root && IsElement(*root, "patchlist")) return file;

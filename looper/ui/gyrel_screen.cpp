@@ -7,6 +7,8 @@
 #include <cmath>
 #include <cstdio>
 
+#include "basics/own_files.h"
+
 namespace {
 
 constexpr Colour kOffColour = {17, 34, 51};
@@ -91,7 +93,7 @@ void DrawBarBox(SDL_Surface* screen, const GyrDisplayBar& bar, int from, int to,
 void GyrFont::FreeSurface::operator()(SDL_Surface* surface) const { SDL_FreeSurface(surface); }
 
 bool GyrFont::Open(int lines) {
-  const std::string path = PREFIX "/share/gyrel/" + filename;
+  const std::string path = OwnFile("share/gyrel/" + filename);
   const int points = std::clamp(size * lines / kLines, 1, lines);
   std::printf("VIDEO: Loading font %s: %s (%d pt)\n", name.c_str(), filename.c_str(), points);
   struct stat status;

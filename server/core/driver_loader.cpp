@@ -12,12 +12,11 @@
 #include <string_view>
 #include <vector>
 
+#include "basics/own_files.h"
 #include "common/log.h"
 #include "core/getopt_guard.h"
 
 namespace {
-
-constexpr char kDriverDir[] = PREFIX "/lib/tessmp";
 
 bool IsDriverFile(std::string_view name) {
   const size_t dot = name.rfind('.');
@@ -96,6 +95,8 @@ void PrintHelp(const jack_driver_desc_t* desc, const char* parameter) {
 
 }  // namespace
 
+std::string DriverFile(const std::string& name) { return OwnFile("lib/tessmp/" + name); }
+
 void DriverFileCloser::operator()(jack_driver_info_t* info) const {
   if (info->handle) {
     dlclose(info->handle);
@@ -114,9 +115,10 @@ JSList* jack_slist_append(JSList* list, void* data) {
 }
 
 JSList* jack_drivers_load(const JSList* drivers) {
-  DIR* dir = opendir(kDriverDir);
+  const std::string folder = DriverFile("");
+  DIR* dir = opendir(folder.c_str());
   if (!dir) {
-    jack_error("could not open driver directory %s: %s\n", kDriverDir, strerror(errno));
+    jack_error("could not open driver directory %s: %s\n", folder.c_str(), strerror(errno));
     return nullptr;
   }
   JSList* list = nullptr;
@@ -129,16 +131,16 @@ JSList* jack_drivers_load(const JSList* drivers) {
     }
   }
   if (closedir(dir) != 0) {
-    jack_error("error closing driver directory %s: %s\n", kDriverDir, strerror(errno));
+    jack_error("error closing driver directory %s: %s\n", folder.c_str(), strerror(errno));
   }
   if (!list) {
-    jack_error("could not find any drivers in %s!\n", kDriverDir);
+    jack_error("could not find any drivers in %s!\n", folder.c_str());
   }
   return list;
 }
 
 jack_driver_desc_t* jack_drivers_get_descriptor(const JSList* drivers, const char* sofile) {
-  const std::string path = std::string(kDriverDir) + "/" + sofile;
+  const std::string path = DriverFile(sofile);
   void* handle = dlopen(path.c_str(), RTLD_NOW | RTLD_GLOBAL);
   if (!handle) {
     jack_error("could not open driver .so '%s': %s\n", path.c_str(), dlerror());

@@ -2,10 +2,12 @@
 
 #include <cstdio>
 #include <memory>
+#include <string>
 
 #include "core/driver_descriptor.h"
 
-/// Drivers are files named jack_*.so in PREFIX/lib/tessmp.
+/// Drivers are files named jack_*.so in lib/tessmp. This is the path of one.
+std::string DriverFile(const std::string& name);
 
 struct jack_driver_info_t {
   JackDriverInitFunction initialize;

@@ -6,6 +6,7 @@
 #include <iostream>
 #include <ranges>
 
+#include "basics/own_files.h"
 #include "synthclient/gui/config_window.hh"
 #include "synthclient/gui/control_panel.hh"
 #include "synthclient/gui/controller.hh"
@@ -23,7 +24,7 @@ namespace PeloGtk {
 namespace {
 
 Description main_window_description() {
-  gtk_rc_parse(PREFIX "/share/pelo-gtk/gtkrc");  // before there is any widget
+  gtk_rc_parse(OwnFile("share/pelo-gtk/gtkrc").c_str());  // before there is any widget
   return program.glade->new_xml("main_win");
 }
 

@@ -5,10 +5,12 @@
 #include <cstdlib>
 #include <iostream>
 
+#include "basics/own_files.h"
+
 namespace PeloGtk {
 
 GladeFactory::GladeFactory() {
-  const std::string shared = PREFIX "/share/pelo-gtk";
+  const std::string shared = OwnFile("share/pelo-gtk");
   for (const std::string& folder : {std::string("."), shared}) {
     path_ = folder + "/pelo_gtk.glade";
     if (access(path_.c_str(), R_OK) == 0) return;

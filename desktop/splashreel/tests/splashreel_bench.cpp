@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "basics/own_files.h"
 #include "desktop/splashreel/screen.h"
 
 namespace {
@@ -27,7 +28,7 @@ double Milliseconds(const Function& function) {
 int main(int, char** argv) {
   if (!std::getenv("FRAMEBUFFER")) {  // again, with a screen
     setenv("FRAMEBUFFER", "1920x1080x32:/dev/shm/splashreel-bench", 1);
-    setenv("LD_PRELOAD", PREFIX "/testing/libhardware.so", 1);
+    setenv("LD_PRELOAD", OwnFile("testing/libhardware.so").c_str(), 1);
     execv(argv[0], argv);
     return 1;
   }

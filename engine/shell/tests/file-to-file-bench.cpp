@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "basics/own_files.h"
 #include "support/scratch_folder.h"
 
 namespace {
@@ -44,8 +45,8 @@ int main() {
   CpuTime("sox -n -r 44100 -c 2 -b 16 " + in + " synth " + std::to_string(kSeconds) +
           " pinknoise vol 0.5");
   for (const EFFECT& effect : kEffects) {
-    const std::string ours = "echo run | " PREFIX "/bin/engine-shell -i:" + in + " -o:" + out +
-                             " " + effect.ours + " > /dev/null";
+    const std::string ours = "echo run | '" + OwnFile("bin/engine-shell") + "' -i:" + in +
+                             " -o:" + out + " " + effect.ours + " > /dev/null";
     const std::string sox = "sox -D " + in + " " + out + " " + effect.sox;
     double our_best = 1e9, sox_best = 1e9;
     for (int turn = 0; turn < 5; ++turn) {

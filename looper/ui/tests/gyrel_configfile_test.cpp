@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "basics/own_files.h"
 #include "looper/ui/gyrel_browsers.h"
 #include "looper/ui/gyrel_configreader.h"
 #include "looper/ui/tests/text_events.h"
@@ -42,7 +43,7 @@ class ConfigFileTest : public testing::Test {
 TEST_F(ConfigFileTest, InstallsTheSharedFile) {
   EXPECT_THAT(Parse(), HasSubstr("INIT: Config file installed @ '" + home_.path()));
   EXPECT_EQ(home_.read(".gyrel/.gyrel.rc"),
-            house::ScratchFolder().read(PREFIX "/share/gyrel/.gyrel.rc"));
+            house::ScratchFolder().read(OwnFile("share/gyrel/.gyrel.rc")));
 }
 
 TEST_F(ConfigFileTest, TakesTheFileOfTheOldPlace) {
@@ -108,7 +109,7 @@ TEST_F(ConfigFileTest, ReadsTheGeneralSettings) {
   EXPECT_THAT(settings.msouts, ElementsAre(0, 2));
   EXPECT_THAT(settings.ms_inputs, ElementsAre(false, true, false, false));
   EXPECT_EQ(settings.fsparam.size(), 2u);
-  EXPECT_THAT(settings.fsfont, ElementsAre(PREFIX "/share/gyrel/a.sf2", "/b.sf2"));
+  EXPECT_THAT(settings.fsfont, ElementsAre(OwnFile("share/gyrel/a.sf2"), "/b.sf2"));
   ASSERT_EQ(config_.screen.help.size(), 2u);
   EXPECT_EQ(config_.screen.help[0].str, "Space");
   EXPECT_EQ(config_.screen.help[0].str2, "Record: play ");

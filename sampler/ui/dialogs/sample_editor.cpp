@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "basics/own_files.h"
 #include "sampler/engine/mixer.h"
 #include "sampler/engine/patch.h"
 #include "sampler/ui/dialogs/modal_window.h"
@@ -64,9 +65,10 @@ void add_button(GtkWidget* row, GtkWidget* button, Handler clicked) {
 /// What follows stands at the row's right end.
 void add_gap(GtkWidget* row) { gtk_box_pack_start(GTK_BOX(row), hpad_new(0), true, true, 0); }
 
-GtkWidget* image_button_new(const char* file) {
+GtkWidget* image_button_new(const std::string& name) {
   GtkWidget* const button = gtk_button_new();
-  gtk_container_add(GTK_CONTAINER(button), gtk_image_new_from_file(file));
+  const std::string file = OwnFile("share/carvex/pixmaps/" + name + ".png");
+  gtk_container_add(GTK_CONTAINER(button), gtk_image_new_from_file(file.c_str()));
   return button;
 }
 
@@ -80,8 +82,8 @@ void sample_editor_new(GtkWidget* main_window) {
   });
 
   GtkWidget* const tools = gtk_hbox_new(false, 6);
-  add_button(tools, image_button_new(PREFIX "/share/carvex/pixmaps/play.png"), play);
-  add_button(tools, image_button_new(PREFIX "/share/carvex/pixmaps/stop.png"), stop);
+  add_button(tools, image_button_new("play"), play);
+  add_button(tools, image_button_new("stop"), stop);
   add_gap(tools);
   add(tools, gtk_label_new("Clear Points:"));
   add_button(tools, gtk_button_new_with_label("Play"), clear_play_points);

@@ -3,6 +3,7 @@
 #include <array>
 #include <string>
 
+#include "basics/own_files.h"
 #include "sampler/engine/patch.h"
 #include "sampler/ui/sections.h"
 #include "sampler/ui/widgets.h"
@@ -64,7 +65,8 @@ GtkWidget* load_button_new(GtkWidget* file_label) {
   gtk_label_set_ellipsize(GTK_LABEL(file_label), PANGO_ELLIPSIZE_MIDDLE);
   gtk_box_pack_start(GTK_BOX(row), file_label, true, true, 0);
   gtk_box_pack_start(GTK_BOX(row), gtk_vseparator_new(), false, false, 6);
-  gtk_box_pack_start(GTK_BOX(row), gtk_image_new_from_file(PREFIX "/share/carvex/pixmaps/open.png"),
+  gtk_box_pack_start(GTK_BOX(row),
+                     gtk_image_new_from_file(OwnFile("share/carvex/pixmaps/open.png").c_str()),
                      false, false, 0);
   GtkWidget* const button = gtk_button_new();
   gtk_container_add(GTK_CONTAINER(button), row);

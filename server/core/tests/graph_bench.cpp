@@ -16,6 +16,7 @@
 #include <string>
 #include <thread>
 
+#include "basics/own_files.h"
 #include "support/process.h"
 
 using house::Process;
@@ -132,7 +133,8 @@ double Graph() {
 
 int main(int argc, char** argv) {
   if (argc == 1) {
-    execl(PRIVATE_SPACE, PRIVATE_SPACE, "--server", PREFIX, argv[0], "inside", nullptr);
+    execl(PRIVATE_SPACE, PRIVATE_SPACE, "--server", OwnFile("").c_str(), argv[0], "inside",
+          nullptr);
     perror(PRIVATE_SPACE);
     return 1;
   }

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "basics/own_files.h"
 #include "peers.h"
 
 namespace {
@@ -24,7 +25,7 @@ double Seconds(const std::string& client) {
 }  // namespace
 
 int main() {
-  setenv("HOUSE_BUILD", PREFIX, 1);
+  setenv("HOUSE_BUILD", OwnFile("").c_str(), 1);
   int silence[2];  // openssl's server ends a connection with its own input
   if (pipe(silence) != 0 || dup2(silence[0], STDIN_FILENO) < 0) return 1;
   const int bare_port = NewPort(), port = NewPort();

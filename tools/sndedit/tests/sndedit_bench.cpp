@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "basics/own_files.h"
 #include "tools/sndedit/editor.h"
 
 void sample_set_progress_percent(Sample*, int) {}
@@ -41,7 +42,7 @@ double Measure(const Work& work) {
 }
 
 double Apply(const char* object, const char* name, Sample& sample) {
-  const PluginObject plugins((std::string(PREFIX "/lib/") + object).c_str());
+  const PluginObject plugins(OwnFile(std::string("lib/") + object).c_str());
   const Procedure& procedure = *plugins.find(name);
   std::vector<ParameterValue> values(procedure.parameter_count);
   procedure.suggest(&sample, values.data(), procedure.custom_data);

@@ -8,6 +8,8 @@
 #include <fstream>
 #include <string>
 
+#include "basics/own_files.h"
+
 namespace {
 
 std::string Chunk(const std::string& id, uint32_t size) {
@@ -28,7 +30,9 @@ double Milliseconds(const std::string& font) {
   double best = 1e9;
   for (int i = 0; i < 20; ++i) {
     const auto start = std::chrono::steady_clock::now();
-    if (std::system((PREFIX "/bin/Bankdump " + font + " >/dev/null 2>&1").c_str()) != 0) return -1;
+    if (std::system(("'" + OwnFile("bin/Bankdump") + "' " + font + " >/dev/null 2>&1").c_str()) !=
+        0)
+      return -1;
     best = std::min(
         best, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
                   .count());

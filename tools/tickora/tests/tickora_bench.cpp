@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <vector>
 
+#include "basics/own_files.h"
 #include "support/running_program.h"
 #include "tools/common/audio_client.h"
 #include "tools/common/osc.h"
@@ -32,7 +33,8 @@ void Fill(jack_transport_state_t, jack_nframes_t, jack_position_t* position, int
 
 int main(int argc, char** argv) {
   if (argc == 1) {
-    execl(PRIVATE_SPACE, PRIVATE_SPACE, "--server", PREFIX, argv[0], "inside", nullptr);
+    execl(PRIVATE_SPACE, PRIVATE_SPACE, "--server", OwnFile("").c_str(), argv[0], "inside",
+          nullptr);
     perror(PRIVATE_SPACE);
     return 1;
   }
@@ -60,7 +62,7 @@ int main(int argc, char** argv) {
     for (const int socket : sockets)
       send_datagram(socket, std::span(message).first(length), tickora);
   });
-  const double clock = ProcessorTimeASecond(PREFIX "/bin/Tickora -c 1 -p " + port);
+  const double clock = ProcessorTimeASecond("'" + OwnFile("bin/Tickora") + "' -c 1 -p " + port);
   registration.join();
 
   constexpr int CALLS = 48000 / PERIOD * MESSAGES * SUBSCRIBERS;

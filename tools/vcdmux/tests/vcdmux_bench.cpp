@@ -8,6 +8,8 @@
 #include <random>
 #include <string>
 
+#include "basics/own_files.h"
+
 using namespace std::string_literals;
 
 namespace {
@@ -43,7 +45,7 @@ int main() {
       << "\xff\xfd\xb0\0"s << std::string(200 << 20, 'x');
 
   const double bare = Milliseconds(folder, "cat film sound > out; :");
-  const double ours = Milliseconds(folder, PREFIX "/bin/vcdmux film sound out");
+  const double ours = Milliseconds(folder, "'" + OwnFile("bin/vcdmux") + "' film sound out");
   (void)!std::system(("rm -r " + folder).c_str());
   std::printf("%-28s %9.2f ms    cat              %9.2f   ratio %5.2f   goal <= 3.00\n",
               "vcdmux, 1 GB of film", ours, bare, ours / bare);

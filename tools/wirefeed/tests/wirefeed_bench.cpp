@@ -3,13 +3,15 @@
 #include <array>
 #include <cstdio>
 
+#include "basics/own_files.h"
 #include "support/running_program.h"
 #include "tools/common/tests/processor_time.h"
 #include "tools/common/udp.h"
 
 int main(int argc, char** argv) {
   if (argc == 1) {
-    execl(PRIVATE_SPACE, PRIVATE_SPACE, "--server", PREFIX, argv[0], "inside", nullptr);
+    execl(PRIVATE_SPACE, PRIVATE_SPACE, "--server", OwnFile("").c_str(), argv[0], "inside",
+          nullptr);
     perror(PRIVATE_SPACE);
     return 1;
   }
@@ -24,7 +26,8 @@ int main(int argc, char** argv) {
   constexpr int SECONDS = 10;
   for (int i = 0; i < SECONDS * PACKETS; ++i) send_datagram(sender, packet, address);
   const double bare = (ProcessorTime() - before) / SECONDS;
-  const double wirefeed = ProcessorTimeASecond(PREFIX "/bin/Wirefeed -n 32 -p " + port + " send");
+  const double wirefeed =
+      ProcessorTimeASecond("'" + OwnFile("bin/Wirefeed") + "' -n 32 -p " + port + " send");
   printf("sendto, %d of 1032 bytes  %6.2f ms\n", PACKETS, bare);
   printf("a second of Wirefeed -n 32  %6.2f ms   %.2f times sendto (goal: 1.5)\n", wirefeed,
          wirefeed / bare);
