@@ -86,7 +86,10 @@ install(CODE [[
     message(FATAL_ERROR "Nothing is installed, since this build isn't complete. `./check` installs "
                         "the packages that it needs, and builds everything.\n  ${lacking}")
   endif()
+  # The list of files that CMake writes is root's after an installation by root.
+  file(REMOVE ${CMAKE_CURRENT_LIST_DIR}/install_manifest.txt)
 ]])
+
 # house_folders(FOLDER...)
 #
 # Adds those folders that exist and whose packages (packages.txt) are installed.
@@ -141,7 +144,7 @@ function(house_object name source)
   target_compile_options(${name}-object PRIVATE
                          -fno-exceptions -fno-rtti -fno-threadsafe-statics)
   set(object ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${name}.o)
-  add_custom_command(OUTPUT ${object} DEPENDS $<TARGET_OBJECTS:${name}-object>
+  add_custom_command(OUTPUT ${object} DEPENDS $<TARGET_OBJECTS:${name}-object> VERBATIM
                      COMMAND ${CMAKE_COMMAND} -E copy $<TARGET_OBJECTS:${name}-object> ${object})
   add_custom_target(${name}.o ALL DEPENDS ${object})
   install(FILES ${object} DESTINATION ${CMAKE_INSTALL_LIBDIR})
