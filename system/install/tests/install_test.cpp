@@ -140,7 +140,7 @@ TEST(Install, StripsPrograms) {
             "755 1234\n= 0\n");
   EXPECT_THAT(run("echo text >b; install -s b a c 2>&1; mkdir d; install -s b a d; ls d"),
               testing::EndsWith("\ninstall: strip failed\nb\n= 0\n"));
-  EXPECT_THAT(run("i=$(command -v install); (PATH=; $i -s a x)"),
+  EXPECT_THAT(run("i=$(command -v install); (PATH=; \"$i\" -s a x)"),
               HasSubstr("install: cannot run strip: No such file or directory\n"));
 }
 

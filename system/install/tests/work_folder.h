@@ -16,7 +16,7 @@ class WorkFolder : public house::ScratchFolder {
     return house::Run("cd " + path() + R"(
       export PATH="$HOUSE_BUILD/system/bin:$HOUSE_BUILD/tests:$PATH"
       preloaded() {
-        LD_PRELOAD=$HOUSE_BUILD/tests/libinstall-preloaded.so \
+        LD_LIBRARY_PATH=$HOUSE_BUILD/tests LD_PRELOAD=libinstall-preloaded.so \
           ASAN_OPTIONS=verify_asan_link_order=0 "$@"
       }
       # Root's rights to any file are gone, the user is the same.

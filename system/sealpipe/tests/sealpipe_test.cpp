@@ -99,9 +99,10 @@ TEST(Sealpipe, PassesResetsOn) {
 
 TEST(Sealpipe, ProgramsTalkToNobodyElse) {
   // Another process connects to the program's socket first.
-  const Tunnel tunnel("-l sh -- sh -c 'read line; echo $line'",
-                      "env LD_PRELOAD=$HOUSE_BUILD/lib/libsystem-sealpipe-intruder.so "
-                      "ASAN_OPTIONS=verify_asan_link_order=0");
+  const Tunnel tunnel(
+      "-l sh -- sh -c 'read line; echo $line'",
+      "env LD_LIBRARY_PATH=\"$HOUSE_BUILD/lib\" LD_PRELOAD=libsystem-sealpipe-intruder.so "
+      "ASAN_OPTIONS=verify_asan_link_order=0");
   EXPECT_EQ(AskByTls(tunnel.port), "question\n");
 }
 

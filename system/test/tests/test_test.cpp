@@ -111,5 +111,5 @@ TEST(Test, LooksAtFiles) {
       {"-t 4294967296", 1},
       {"-t x", 2, "test: invalid integer `x'\n"},
   });
-  EXPECT_EQ(house::Run("script -qec '$HOUSE_BUILD/system/bin/test -t 0' /dev/null").status, 0);
+  EXPECT_EQ(house::Run("script -qec '\"$HOUSE_BUILD/system/bin/test\" -t 0' /dev/null").status, 0);
 }

@@ -53,7 +53,7 @@ class Tether {
         house::Run("sox -n -D -b 16 -r " + std::to_string(rate_) + " " + in + " synth 60 sine " +
                    std::to_string(PITCH) + " vol 0.5 pad " + std::to_string(options.silence));
     EXPECT_EQ(sox.output, "");
-    program_.emplace("env LD_LIBRARY_PATH=$HOUSE_BUILD/lib SOUNDCARD_CAPTURE=" + in +
+    program_.emplace("env LD_LIBRARY_PATH=\"$HOUSE_BUILD/lib\" SOUNDCARD_CAPTURE=" + in +
                      " SOUNDCARD_PLAYBACK=" + folder_.path("out.wav") + " " + options.card +
                      " Pcmtether -j " + name + " " + options.line);
     const std::string client = jack_get_client_name(client_.client());
@@ -159,9 +159,9 @@ TEST(Pcmtether, LosesTheServer) {
     kill $tether
     wait $tether
 )sh");
-  const auto outcome =
-      house::Run("cd " + scratch.path() +
-                 "; export LD_LIBRARY_PATH=$HOUSE_BUILD/lib; timeout 60 private-space bash line");
+  const auto outcome = house::Run(
+      "cd " + scratch.path() +
+      "; export LD_LIBRARY_PATH=\"$HOUSE_BUILD/lib\"; timeout 60 private-space bash line");
   EXPECT_EQ(outcome.status, 0) << scratch.read("log");
   EXPECT_THAT(outcome.output, HasSubstr("jack_shutdown called\n"));
   EXPECT_THAT(outcome.output, HasSubstr("unloading\nINFO: jack-loader: unloaded\n"));
@@ -186,7 +186,7 @@ TEST(Pcmtether, CommandLines) {
        "WARNING: jack-loader: Failed to locate symbol jack_client_new: ", 1},
   };
   for (const auto& [line, message, status] : cases) {
-    const auto outcome = house::Run("export LD_LIBRARY_PATH=$HOUSE_BUILD/lib; " + line);
+    const auto outcome = house::Run("export LD_LIBRARY_PATH=\"$HOUSE_BUILD/lib\"; " + line);
     EXPECT_EQ(outcome.status, status) << line;
     EXPECT_THAT(outcome.output, HasSubstr(message));
   }

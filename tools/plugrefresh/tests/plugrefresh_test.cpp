@@ -7,7 +7,7 @@ using testing::HasSubstr;
 
 TEST(Plugrefresh, PrintsAPluginsState) {
   house::RunningProgram host(
-      "env DSSI_PATH=$HOUSE_BUILD/tests/dssi Rackhold -p /project test_synth.so");
+      "env DSSI_PATH=\"$HOUSE_BUILD/tests/dssi\" Rackhold -p /project test_synth.so");
   ASSERT_TRUE(host.Says("host: Ready\n")) << host.Output();
   const std::string output = host.Output(), path = "/dssi/test_synth/one/chan00";
   const size_t url = output.find("osc.udp://"), end = output.find('\n', url);

@@ -409,12 +409,12 @@ TEST(Rackhold, CommandLines) {
       {"-foo", 1, "\nRackhold: Error: Failed to load plugin library \"-foo\"\n"},
       {"/foo.so", 1, "Cannot find DSSI or LADSPA plugin at '/foo.so'\n"},
       {"test_synth.so:two", 1, "Plugin label \"two\" not found in library \"test_synth.so\"\n"},
-      {"$HOUSE_BUILD/lib/libtessaly.so", 1, "is not a DSSI or LADSPA plugin library\n"},
+      {"\"$HOUSE_BUILD/lib/libtessaly.so\"", 1, "is not a DSSI or LADSPA plugin library\n"},
       {"-0 test_synth.so", 1, "\nRackhold: Error: Failed to connect to JACK server\n"},
   };
   for (const auto& [arguments, status, message] : cases) {
     const auto outcome =
-        house::Run("export DSSI_PATH=$HOUSE_BUILD/tests/dssi; private-space Rackhold " +
+        house::Run("export DSSI_PATH=\"$HOUSE_BUILD/tests/dssi\"; private-space Rackhold " +
                    std::string(arguments));
     EXPECT_EQ(outcome.status, status) << arguments;
     EXPECT_THAT(outcome.output, HasSubstr(message));
@@ -423,7 +423,7 @@ TEST(Rackhold, CommandLines) {
 
 TEST(Rackhold, EndsWithTheAudioServer) {
   const auto outcome = house::Run(
-      "export DSSI_PATH=$HOUSE_BUILD/tests/dssi; private-space --server \"$HOUSE_BUILD\" sh -c "
+      "export DSSI_PATH=\"$HOUSE_BUILD/tests/dssi\"; private-space --server \"$HOUSE_BUILD\" sh -c "
       "'(Rackhold test_synth.so; echo status $?) & sleep 1'; sleep 0.5");
   EXPECT_THAT(outcome.output, HasSubstr("Error: The JACK server has ended\n"));
 }

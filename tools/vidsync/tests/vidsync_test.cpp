@@ -124,8 +124,8 @@ TEST(VidlumeRemote, WithoutInputServerOrPlayer) {
 TEST(Framestamp, Pictures) {
   const house::ScratchFolder scratch, full;
   house::RunningProgram on_full_disk(
-      "$HOUSE_SOURCE/testing/private-space sh -c 'mount -t tmpfs -o size=32k full " + full.path() +
-      "; Framestamp " + full.path() + "; echo status $?; ls " + full.path() + "'");
+      "\"$HOUSE_SOURCE/testing/private-space\" sh -c 'mount -t tmpfs -o size=32k full " +
+      full.path() + "; Framestamp " + full.path() + "; echo status $?; ls " + full.path() + "'");
   const auto outcome = house::Run("Framestamp " + scratch.path());
   EXPECT_EQ(outcome.status, 0);
   EXPECT_THAT(outcome.output, StartsWith("writing " + scratch.path("frame_0000000.tif") + " -> " +

@@ -60,7 +60,7 @@ TEST(Wirefeed, EverySampleArrives) {
                                  there + " recv & Wirefeed -b 65536 -p " + back +
                                  " send & Portrules & wait";
   house::RunningProgram other(
-      "$HOUSE_SOURCE/testing/private-space --server $HOUSE_BUILD setpriv "
+      "\"$HOUSE_SOURCE/testing/private-space\" --server \"$HOUSE_BUILD\" setpriv "
       "--pdeathsig KILL sh -c '" +
       other_side + "'");
   house::RunningProgram receiver("Wirefeed -b 65536 -p " + back + " recv");
