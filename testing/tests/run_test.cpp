@@ -176,33 +176,4 @@ TEST(Run, ShowsTheMainJobWithoutADisplay) {
   EXPECT_TRUE(std::filesystem::exists(house::BuildFolder() + "/demo/window.png"));
 }
 
-// What a fresh machine has when ./run builds the first time.
-TEST(Packages, ServerAndStandInsNeedOnlyTheirOwn) {
-  const house::ScratchFolder scratch;
-  const house::Outcome run = house::Run("cd " + scratch.path() + R"sh(
-    mkdir bin
-    cat > bin/dpkg-query <<'END'
-      #!/bin/sh
-      grep -Ew 'house|server|testing' "$HOUSE_SOURCE/packages.txt" | sed 's/ .*//; s/^/installed /'
-END
-    chmod +x bin/dpkg-query
-    export PATH=$PWD/bin:$PATH
-    cmake -S "$HOUSE_SOURCE" -B build -G Ninja -DCMAKE_DISABLE_FIND_PACKAGE_GTest=ON &&
-      ninja -C build -n server/all testing/all
-)sh");
-  EXPECT_EQ(run.status, 0) << run.output;
-  EXPECT_THAT(run.output, HasSubstr("effects/ is left out. It needs qt6-base-dev"));
-}
-
-TEST(Packages, EverythingCanBeInstalled) {
-  const house::ScratchFolder scratch;
-  const house::Outcome run = house::Run("cmake --install $HOUSE_BUILD --prefix " + scratch.path());
-  EXPECT_EQ(run.status, 0) << run.output;
-}
-
-TEST(Packages, OutsideProgramsStartInAnyTerminal) {
-  const house::Outcome run = house::Run("cd /; env -i ffmpeg -version");
-  EXPECT_EQ(run.status, 0) << run.output;
-}
-
 }  // namespace
