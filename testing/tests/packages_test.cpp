@@ -32,7 +32,8 @@ TEST(Packages, ServerAndStandInsNeedOnlyTheirOwn) {
 
 TEST(Packages, EverythingCanBeInstalled) {
   const house::ScratchFolder scratch;
-  const house::Outcome run = house::Run("cmake --install $HOUSE_BUILD --prefix " + scratch.path());
+  const house::Outcome run =
+      house::Run("cmake --install \"$HOUSE_BUILD\" --prefix " + scratch.path());
   EXPECT_EQ(run.status, 0) << run.output;
 }
 
