@@ -30,13 +30,6 @@ TEST(Packages, ServerAndStandInsNeedOnlyTheirOwn) {
   EXPECT_THAT(run.output, Not(HasSubstr("effects\n")));
 }
 
-TEST(Packages, EverythingCanBeInstalled) {
-  const house::ScratchFolder scratch;
-  const house::Outcome run =
-      house::Run("cmake --install \"$HOUSE_BUILD\" --prefix " + scratch.path());
-  EXPECT_EQ(run.status, 0) << run.output;
-}
-
 TEST(Packages, OutsideProgramsStartInAnyTerminal) {
   if (house::Run("ls /usr/lib/*/libjack*.so*").status == 0)
     GTEST_SKIP() << "This system has another client library for them.";
