@@ -150,15 +150,16 @@ function(house_object name source)
   install(FILES ${object} DESTINATION ${CMAKE_INSTALL_LIBDIR})
 endfunction()
 
-# house_test(NAME SOURCES file... [LIBS library...] [SPACE | SERVER] [HARDWARE]
-#            [DISPLAY WIDTHxHEIGHT] [TIMEOUT seconds])
+# house_test(NAME SOURCES file... [LIBS library...] [MOUNTS | SPACE | SERVER] [HARDWARE]
+#            [DISPLAY WIDTHxHEIGHT])
 #
-# One GoogleTest program, run by CTest as one test. SPACE gives it a /dev/shm and an IPC space of
-# its own; SERVER also a running audio server; HARDWARE a MIDI sequencer, a sound card, OSS devices
-# and a FireWire bus; DISPLAY an X server. HOUSE_BUILD and HOUSE_SOURCE in its environment are the
-# paths of the build folder, where programs are found, and of the sources.
+# One GoogleTest program, run by CTest as one test. MOUNTS lets it mount (house::MayMount tells
+# whether this machine allows it); SPACE also gives it a /dev/shm and an IPC space of its own, and
+# SERVER a running audio server; HARDWARE a MIDI sequencer, a sound card, OSS devices and a FireWire
+# bus; DISPLAY an X server. HOUSE_BUILD and HOUSE_SOURCE in its environment are the paths of the
+# build folder, where programs are found, and of the sources.
 function(house_test name)
-  cmake_parse_arguments(arg "SPACE;SERVER;HARDWARE" "DISPLAY;TIMEOUT" "SOURCES;LIBS" ${ARGN})
+  cmake_parse_arguments(arg "MOUNTS;SPACE;SERVER;HARDWARE" "DISPLAY" "SOURCES;LIBS" ${ARGN})
   add_executable(${name} EXCLUDE_FROM_ALL ${arg_SOURCES})
   add_dependencies(checks ${name})
   target_link_libraries(${name} PRIVATE ${arg_LIBS} GTest::gmock GTest::gtest_main)
@@ -171,6 +172,8 @@ function(house_test name)
     add_dependencies(${name} tessaly jack_timer)
   elseif(arg_SPACE)
     set(launcher ${CMAKE_SOURCE_DIR}/testing/private-space)
+  elseif(arg_MOUNTS)
+    set(launcher ${CMAKE_SOURCE_DIR}/testing/private-mounts)
   endif()
   if(arg_DISPLAY)
     list(APPEND launcher ${CMAKE_SOURCE_DIR}/testing/with-display ${arg_DISPLAY})
@@ -181,12 +184,9 @@ function(house_test name)
                      asound_module_ctl_soundcard)
   endif()
   add_test(NAME ${name} COMMAND ${launcher} $<TARGET_FILE:${name}>)
-  if(NOT arg_TIMEOUT)
-    set(arg_TIMEOUT 300)
-  endif()
   set(environment HOUSE_BUILD=${CMAKE_BINARY_DIR} HOUSE_SOURCE=${CMAKE_SOURCE_DIR} LC_ALL=C.UTF-8
       LSAN_OPTIONS=print_suppressions=0:suppressions='${CMAKE_SOURCE_DIR}/testing/leaks')
-  set_tests_properties(${name} PROPERTIES TIMEOUT ${arg_TIMEOUT} ENVIRONMENT "${environment}")
+  set_tests_properties(${name} PROPERTIES TIMEOUT 300 ENVIRONMENT "${environment}")
   if(arg_HARDWARE)  # its library is loaded before the sanitizer's
     set_property(TEST ${name} APPEND PROPERTY ENVIRONMENT ASAN_OPTIONS=verify_asan_link_order=0)
   endif()

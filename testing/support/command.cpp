@@ -20,6 +20,8 @@ bool IsRoot() {
   return geteuid() == 0 && count == UINT32_MAX;
 }
 
+bool MayMount() { return std::getenv("MAY_MOUNT") != nullptr; }
+
 std::string BuildFolder() {
   const char* build = std::getenv("HOUSE_BUILD");
   if (!build) throw std::runtime_error("HOUSE_BUILD is not set: run this test through CTest.");

@@ -20,6 +20,10 @@ Outcome RunWithHardware(const std::string& line);
 /// Whether the test may do all that root may. The root of a space of its own may not.
 bool IsRoot();
 
+/// Whether a test with MOUNTS, SPACE or SERVER has spaces of its own, where it may mount. Ordinary
+/// containers have none: the test skips what needs them.
+bool MayMount();
+
 /// The build folder; programs are in its bin/.
 std::string BuildFolder();
 

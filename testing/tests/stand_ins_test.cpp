@@ -1,6 +1,12 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <linux/soundcard.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
 
+#include <array>
 #include <chrono>
+#include <cstdlib>
 #include <fstream>
 
 #include "support/command.h"
@@ -104,31 +110,46 @@ TEST(StandIns, MixerTellsItsListeners) {
 }
 
 TEST(StandIns, OssDevicesAnswer) {
-  house::ScratchFolder scratch;
+  const house::ScratchFolder scratch;
   const std::string in = scratch.path("in.wav"), out = scratch.path("out.wav");
-  std::ofstream(scratch.path("oss.py")) << R"(
-import ossaudiodev as oss, sys, warnings
-card = oss.open('w')
-card.setparameters(oss.AFMT_S16_LE, 2, 48000)
-sound = open(sys.argv[1], 'rb').read()[44:]
-card.writeall(sound)
-card.sync()
-card.close()
-card = oss.open('r')
-card.setparameters(oss.AFMT_S16_LE, 2, 48000)
-assert card.read(len(sound)) == sound
-mixer = oss.openmixer()
-mixer.set(oss.SOUND_MIXER_VOLUME, (30, 40))
-assert mixer.get(oss.SOUND_MIXER_VOLUME) == (30, 40)
-)";
+  house::Run("sox -n -D -r 48000 -c 2 -b 16 " + in + " synth 0.5 sine 440 vol 0.5");
+  setenv("SOUNDCARD_CAPTURE", in.c_str(), 1);
+  setenv("SOUNDCARD_PLAYBACK", out.c_str(), 1);
+  const std::string sound = scratch.read("in.wav").substr(44);
+  const auto set = [](int device, unsigned long command, int value) {
+    return ioctl(device, command, &value) == 0 ? value : -1;
+  };
+  const auto open_card = [&](int direction) {
+    const int card = open("/dev/dsp", direction);
+    EXPECT_EQ(set(card, SNDCTL_DSP_SETFMT, AFMT_S16_LE), AFMT_S16_LE);
+    EXPECT_EQ(set(card, SNDCTL_DSP_CHANNELS, 2), 2);
+    EXPECT_EQ(set(card, SNDCTL_DSP_SPEED, 48000), 48000);
+    return card;
+  };
+
   const auto start = Clock::now();
-  const house::Outcome run =
-      RunWithHardware("sox -n -D -r 48000 -c 2 -b 16 " + in + " synth 0.5 sine 440 vol 0.5\n" +
-                      "export SOUNDCARD_CAPTURE=" + in + " SOUNDCARD_PLAYBACK=" + out + "\n" +
-                      "/usr/bin/python3 -W ignore " + scratch.path("oss.py") + " " + in +
-                      " && cmp " + in + " " + out);
-  EXPECT_EQ(run.status, 0) << run.output;
+  int card = open_card(O_WRONLY);
+  EXPECT_EQ(write(card, sound.data(), sound.size()), ssize_t(sound.size()));
+  EXPECT_EQ(ioctl(card, SNDCTL_DSP_SYNC), 0);
+  close(card);
+  EXPECT_EQ(house::Run("cmp " + in + " " + out).output, "");
+
+  card = open_card(O_RDONLY);
+  std::string heard;
+  std::array<char, 4096> part;
+  while (heard.size() < sound.size()) {
+    const ssize_t size = read(card, part.data(), part.size());
+    ASSERT_GT(size, 0);
+    heard.append(part.data(), size);
+  }
+  close(card);
+  EXPECT_TRUE(heard.starts_with(sound));
   EXPECT_GE(Seconds(start), 1.0);
+
+  const int mixer = open("/dev/mixer", O_RDWR);
+  EXPECT_EQ(set(mixer, SOUND_MIXER_WRITE_VOLUME, 30 | 40 << 8), 30 | 40 << 8);
+  EXPECT_EQ(set(mixer, SOUND_MIXER_READ_VOLUME, 0), 30 | 40 << 8);
+  close(mixer);
 }
 
 TEST(StandIns, DisplaysNeverMeet) {

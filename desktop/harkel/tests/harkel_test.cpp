@@ -126,6 +126,7 @@ TEST(Harkel, ChangesNothingWithoutAnAnswer) {
 }
 
 TEST(Harkel, KeepsTheSettingsWhenTheDiskIsFull) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   const Home home(THREE_CARDS);
   EXPECT_EQ(home.Run(R"sh(
       mount -t tmpfs -o size=16k none .config
@@ -169,6 +170,7 @@ END
 }
 
 TEST(Hwsniff, DescribesTheKernelsCards) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   const house::ScratchFolder scratch;
   EXPECT_EQ(house::Run("unshare -m sh -e " + scratch.write("script", R"sh(
       cd "$(dirname "$0")"

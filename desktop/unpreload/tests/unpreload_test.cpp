@@ -4,7 +4,7 @@
 #include "support/scratch_folder.h"
 
 TEST(Unpreload, RemovesTheList) {
-  if (!house::IsRoot()) GTEST_SKIP();
+  if (!house::IsRoot() || !house::MayMount()) GTEST_SKIP() << "needs root, who may mount";
   // In a mount space where /etc is another folder.
   const house::ScratchFolder scratch;
   scratch.write("ld.so.preload", "");

@@ -36,7 +36,7 @@ constexpr char REFUSED[] = "X: user not authorized to run the X server, aborting
 }  // namespace
 
 TEST(Xgate, AdmitsWhomTheConfigurationNames) {
-  if (!house::IsRoot()) GTEST_SKIP();
+  if (!house::IsRoot() || !house::MayMount()) GTEST_SKIP() << "needs root, who may mount";
   EXPECT_THAT(Start("", "user ./xgate :1"),
               testing::AllOf(HasSubstr("unable to open wrapper config file /etc/X11/xgate.config"),
                              HasSubstr(REFUSED)));
@@ -57,7 +57,7 @@ TEST(Xgate, AdmitsWhomTheConfigurationNames) {
 }
 
 TEST(Xgate, DropsItsRightsForStrangeArguments) {
-  if (!house::IsRoot()) GTEST_SKIP();
+  if (!house::IsRoot() || !house::MayMount()) GTEST_SKIP() << "needs root, who may mount";
   const std::string anybody = "allowed_users=anybody\n";
   EXPECT_THAT(Start(anybody, "user ./xgate -config /root/x"), HasSubstr("; user 65534 of 65534;"));
   EXPECT_THAT(Start(anybody, "user ./xgate " + std::string(257, 'a')),
@@ -67,13 +67,13 @@ TEST(Xgate, DropsItsRightsForStrangeArguments) {
 }
 
 TEST(Xgate, SetsThePriority) {
-  if (!house::IsRoot()) GTEST_SKIP();
+  if (!house::IsRoot() || !house::MayMount()) GTEST_SKIP() << "needs root, who may mount";
   EXPECT_THAT(Start("nice_value=-10\n", "./xgate"), HasSubstr("; -10; "));
   EXPECT_THAT(Start("nice_value=-25\n", "./xgate"), HasSubstr("; 0; "));
 }
 
 TEST(Xgate, StopsWhereSomethingIsWrong) {
-  if (!house::IsRoot()) GTEST_SKIP();
+  if (!house::IsRoot() || !house::MayMount()) GTEST_SKIP() << "needs root, who may mount";
   const struct {
     const char *line, *message;
   } cases[] = {

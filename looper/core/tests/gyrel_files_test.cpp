@@ -548,7 +548,11 @@ TEST(KilledLooperTest, LosesNothingThatWasSaved) {
   for (int i = 0; i < 10; ++i) {
     Noise(1, false);  // so that the next one has other loops
     house::Process looper([&] { WorkUntilTheEnd(folder, outside.path("saved")); });
-    usleep(random() % 500'000);
+    if (i == 0) {  // there is something to lose
+      ASSERT_TRUE(house::WaitFor([&] { return !outside.read("saved").empty(); }));
+    } else {
+      usleep(random() % 500'000);
+    }
     looper.End(SIGKILL);
   }
   Session session(folder.path());

@@ -163,7 +163,7 @@ TEST(Blocksettle, CommandLine) {
 }
 
 TEST(Blocksettle, MountedFileSystems) {
-  if (!house::IsRoot()) GTEST_SKIP();
+  if (!house::IsRoot() || !house::MayMount()) GTEST_SKIP() << "needs root, who may mount";
   const house::ScratchFolder scratch;
   const auto outcome = house::Run("cd " + scratch.path() + R"(
     truncate -s 1M image; /sbin/mke2fs -q image; mkdir m
@@ -177,6 +177,7 @@ TEST(Blocksettle, MountedFileSystems) {
 }
 
 TEST(Blocksettle, FullDisk) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   const Folder folder;
   // The image has holes, which the disk has no room for.
   const auto outcome = folder.Run(R"(

@@ -72,7 +72,7 @@ std::string RunOn(const Image& image, const std::string& disk, const std::string
 }  // namespace
 
 TEST(Bootscribe, WritesAMenuOfAllSystems) {
-  if (!house::IsRoot()) GTEST_SKIP();
+  if (!house::IsRoot() || !house::MayMount()) GTEST_SKIP() << "needs root, who may mount";
   // Two primary partitions, and an extended one whose chain leads back to its beginning.
   Image image;
   image.Entry(0, 0, 0x06, 63, 100).Entry(0, 1, 0x83, 200, 100).Entry(0, 2, 0x05, 1000, 500);
@@ -97,7 +97,7 @@ TEST(Bootscribe, WritesAMenuOfAllSystems) {
 }
 
 TEST(Bootscribe, ReadsOtherKindsOfTables) {
-  if (!house::IsRoot()) GTEST_SKIP();
+  if (!house::IsRoot() || !house::MayMount()) GTEST_SKIP() << "needs root, who may mount";
   Image image;
   image.Entry(0, 0, 0xA5, 10, 100).Entry(0, 1, 0x82, 200, 100);
   image.Put(11 * 512, 0x82564557).Put(11 * 512 + 148, 50).Put(11 * 512 + 160, 7);
@@ -119,7 +119,7 @@ TEST(Bootscribe, ReadsOtherKindsOfTables) {
 }
 
 TEST(Bootscribe, SaysWhatFails) {
-  if (!house::IsRoot()) GTEST_SKIP();
+  if (!house::IsRoot() || !house::MayMount()) GTEST_SKIP() << "needs root, who may mount";
   const std::string sda = "8 0 512 sda\n";
   EXPECT_EQ(RunOn({}, "sda", sda, "", "/dev/fd0 /dev/sda1 \"\" /vmlinuz"), "status 1\n");
   EXPECT_THAT(RunOn({}, "sda", sda, "", "/dev/sdb /dev/sda1 \"\" /vmlinuz"),

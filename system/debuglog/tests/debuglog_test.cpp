@@ -20,6 +20,7 @@ std::string RunTools(const std::string& line) {
 }  // namespace
 
 TEST(DebugLog, WritesAFileForEachRun) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   const std::string output =
       RunTools("tool before open=client one close after; cat client/*; stat -c %a client/*");
   EXPECT_THAT(output, MatchesRegex("tool!\\[1\\]: time 1.500 says before\n"
@@ -31,6 +32,7 @@ TEST(DebugLog, WritesAFileForEachRun) {
 }
 
 TEST(DebugLog, GoesOnAndMoves) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   const std::string output = RunTools(
       "file=$(basename $(tool open | cut -d ' ' -f 2)); tool reopen=$file rename=a/b two >&2;"
       "ls a_b; cat a_b/*");
@@ -45,6 +47,7 @@ TEST(DebugLog, GoesOnAndMoves) {
 }
 
 TEST(DebugLog, RemovesOldFilesOfItsOwn) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   const std::string output = RunTools(
       "touch tool.000000000001.debug other.000000000001.debug tool.new.debug tool.old.debug;"
       "touch -d '5 days ago' tool.old.debug; touch -d '1 hour ago' tool.new.debug;"
@@ -54,6 +57,7 @@ TEST(DebugLog, RemovesOldFilesOfItsOwn) {
 }
 
 TEST(DebugLog, TwoRunsInOneSecond) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   // Some pair of ten runs falls into one second.
   EXPECT_THAT(RunTools("for i in 1 2 3 4 5 6 7 8 9 10; do tool open; done; ls | wc -l"),
               testing::AllOf(HasSubstr("000.debug"), HasSubstr("\n10\n")));

@@ -139,6 +139,7 @@ TEST(Copy, Moves) {
 }
 
 TEST(Copy, MovesToAnotherDisk) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   Check({
       {"mount -t tmpfs t d; chmod 640 f; echo x >d/f; copy-driver move_mode backup_type=1 -- f "
        "d/f; "
@@ -172,11 +173,12 @@ TEST(Copy, CopiesWholeTrees) {
             "= 1\n");
   EXPECT_EQ(run("mkdir loop; ln -s . loop/again; copy-driver recursive follow_links=4 -- loop x"),
             "copy: cannot copy cyclic symbolic link `loop/again'\n= 1\n");
+  EXPECT_EQ(run("mkdir secret; chmod 300 secret; powerless copy-driver recursive -- secret x2"),
+            "copy: cannot access `secret': Permission denied\n= 1\n");
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   EXPECT_EQ(run("mkdir -p disk/other; mount -t tmpfs t disk/other; touch disk/a disk/other/b\n"
                 "copy-driver recursive same_file_system_only -- disk copied; find copied | sort"),
             "copied\ncopied/a\ncopied/other\n= 0\n");
-  EXPECT_EQ(run("mkdir secret; chmod 300 secret; powerless copy-driver recursive -- secret x2"),
-            "copy: cannot access `secret': Permission denied\n= 1\n");
 }
 
 TEST(Copy, LeavesNewerFilesAlone) {
@@ -209,6 +211,7 @@ TEST(Copy, KeepsHoles) {
 }
 
 TEST(Copy, LosesNothingToAFullDisk) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   const WorkFolder run;
   run("mkdir disk; mount -t tmpfs -o size=64k t disk; head -c 100000 /dev/urandom >big; cd disk; "
       "echo old >f; echo older >f~");
@@ -226,7 +229,7 @@ TEST(Copy, LosesNothingToAFullDisk) {
 }
 
 TEST(Copy, SaysWhatItCannotKeep) {
-  if (!CanGiveFilesAway()) GTEST_SKIP();
+  if (!CanGiveFilesAway()) GTEST_SKIP() << "needs root";
   // Other users can't, and know it.
   Check({
       {"chown 1 g; powerless copy-driver keep_owner -- g x", "= 0\n"},

@@ -73,7 +73,7 @@ TEST(Install, SetsModesAndTimes) {
 }
 
 TEST(Install, GivesFilesAway) {
-  if (!CanGiveFilesAway()) GTEST_SKIP();
+  if (!CanGiveFilesAway()) GTEST_SKIP() << "needs root";
   Check({
       {"install -o 0x1 -g 01 a x && stat -c '%u %g' x; install -o root a x && stat -c %u x",
        "1 1\n0\n= 0\n"},
@@ -162,7 +162,7 @@ TEST(Install, LosesNothingToASignal) {
 }
 
 TEST(Install, GivesNothingAwayThroughALink) {
-  if (!CanGiveFilesAway()) GTEST_SKIP();
+  if (!CanGiveFilesAway()) GTEST_SKIP() << "needs root";
   const WorkFolder run;
   run("mkdir d; mkfifo pipe; echo secret >secret; chmod 600 secret");
   // Somebody else who can write to `d` replaces the copy while it grows.
@@ -178,13 +178,18 @@ TEST(Install, LosesNothingToAnUnreadableSource) {
   Check({
       {"chmod 0 a; powerless install -bv a b; cat b; ls",
        "install: cannot open `a' for reading: Permission denied\nb\na\nb\nd\n= 0\n"},
-      {"mount -t tmpfs -o size=64k t d; echo old >d/a; head -c 99999 /dev/urandom >a; install a d; "
-       "echo $?; cat d/a; ls -A d",
-       "install: writing `d/a': No space left on device\n1\nold\na\n= 0\n"},
       {"install -v a x >/dev/full; echo $?; cat x",
        "install: write error: No space left on device\n1\na\n= 0\n"},
       {"install a x >&- && install -v a x >&-", "install: write error: Bad file descriptor\n= 1\n"},
   });
+}
+
+TEST(Install, LosesNothingToAFullDisk) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
+  Check(
+      {{"mount -t tmpfs -o size=64k t d; echo old >d/a; head -c 99999 /dev/urandom >a; install a "
+        "d; echo $?; cat d/a; ls -A d",
+        "install: writing `d/a': No space left on device\n1\nold\na\n= 0\n"}});
 }
 
 TEST(Install, SetsSecurityContexts) {

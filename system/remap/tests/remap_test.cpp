@@ -64,7 +64,7 @@ class LoopDevice {
 }  // namespace
 
 TEST(Remap, TurnsADeviceIntoAnImage) {
-  if (!house::IsRoot()) GTEST_SKIP();
+  if (!house::IsRoot() || !house::MayMount()) GTEST_SKIP() << "needs root, who may mount";
   const struct {
     std::string options, image_size;
   } cases[] = {{"-t ext2 -b 1024", "20481024"},
@@ -106,7 +106,9 @@ TEST(Remap, SaysWhatIsWrong) {
       {"Imagespan file new", "Imagespan: opening 'file': Inappropriate ioctl for device\n"},
       {"Mapseed file new >/dev/null", "Usage: Mapseed IMAGE INDEX SUPERBLOCK\n"},
       {"Mapseed none new super", "Mapseed: opening 'none': No such file or directory\n"},
-      {"Mapseed file none/new super", "Mapseed: creating 'none/new': No such file or directory\n"},
+      // An image that has a block size: in many containers, files in /tmp have none.
+      {"Mapseed /dev/null none/new super",
+       "Mapseed: creating 'none/new': No such file or directory\n"},
       {"Mapseed file file super", "Mapseed: 'file' is the image\n"},
       {"Mapseed file new ./file", "Mapseed: './file' is the image\n"},
       {"Overlayer >/dev/null", "Usage: Overlayer DEVICE\n"},

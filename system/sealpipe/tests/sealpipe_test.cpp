@@ -303,6 +303,7 @@ TEST(Sealpipe, AsksForTheUser) {
 }
 
 TEST(Sealpipe, ObeysAccessRules) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   const house::ScratchFolder folder;
   const std::string rules = folder.write("deny", "secret: ALL\nopen: 192.0.2.0/255.255.255.0\n");
   // Only this test program sees them.
@@ -315,7 +316,7 @@ TEST(Sealpipe, ObeysAccessRules) {
 }
 
 TEST(Sealpipe, RunsInTheBackground) {
-  if (!house::IsRoot()) GTEST_SKIP();
+  if (!house::IsRoot()) GTEST_SKIP() << "needs root";
   const house::ScratchFolder folder;
   house::Run("chmod 777 " + folder.path());
   const int port = NewPort();

@@ -19,7 +19,7 @@ std::string List(const house::ScratchFolder& scratch, const std::string& folder)
 }  // namespace
 
 TEST(Treemove, MovesAWholeTree) {
-  if (!house::IsRoot()) GTEST_SKIP();
+  if (!house::IsRoot()) GTEST_SKIP() << "needs root";
   const house::ScratchFolder scratch;
   house::Run("cd " + scratch.path() + R"(
     mkdir -p from/sub/-deep from/closed from/shared

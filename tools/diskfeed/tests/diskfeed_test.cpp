@@ -6,6 +6,7 @@
 
 #include "support/command.h"
 #include "support/running_program.h"
+#include "tools/common/tests/lost_server.h"
 #include "tools/common/tests/test_client.h"
 
 using testing::HasSubstr;
@@ -91,8 +92,6 @@ TEST(Diskfeed, Ends) {
     ASSERT_TRUE(ear.Connect("Diskfeed-.*:out_1", "ear:in_1"));
     EXPECT_EQ(program.End(signal), 0);
   }
-  // An audio server that doesn't live as long as the program.
-  const auto outcome = house::Run("private-space --server \"$HOUSE_BUILD\" sh -c '(Diskfeed " +
-                                  file + "; echo status $?) & sleep 1'; sleep 0.5");
-  EXPECT_THAT(outcome.output, HasSubstr("jack shutdown\nstatus 1\n"));
+  EXPECT_THAT(LoseServer("Diskfeed " + file + "; echo status $?"),
+              HasSubstr("jack shutdown\nstatus 1\n"));
 }

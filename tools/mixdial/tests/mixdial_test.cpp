@@ -173,9 +173,10 @@ TEST(Mixdial, SeesWhatOthersDo) {
 }
 
 TEST(Mixdial, TextPages) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   // Drivers that tell something, on a machine that may have none.
   const house::ScratchFolder scratch;
-  const std::string with_drivers = "private-space sh " + scratch.write("with-drivers", R"(
+  const std::string with_drivers = "unshare -m sh " + scratch.write("with-drivers", R"(
     mkdir proc
     mount -t tmpfs none proc
     mkdir -p proc/real proc/asound/card0

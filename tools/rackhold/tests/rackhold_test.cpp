@@ -11,6 +11,7 @@
 #include "support/command.h"
 #include "support/keyboard.h"
 #include "support/running_program.h"
+#include "tools/common/tests/lost_server.h"
 #include "tools/common/tests/test_client.h"
 #include "tools/rackhold/message_buffer.h"
 #include "tools/rackhold/rack.h"
@@ -422,8 +423,6 @@ TEST(Rackhold, CommandLines) {
 }
 
 TEST(Rackhold, EndsWithTheAudioServer) {
-  const auto outcome = house::Run(
-      "export DSSI_PATH=\"$HOUSE_BUILD/tests/dssi\"; private-space --server \"$HOUSE_BUILD\" sh -c "
-      "'(Rackhold test_synth.so; echo status $?) & sleep 1'; sleep 0.5");
-  EXPECT_THAT(outcome.output, HasSubstr("Error: The JACK server has ended\n"));
+  EXPECT_THAT(LoseServer("DSSI_PATH=$HOUSE_BUILD/tests/dssi Rackhold test_synth.so"),
+              HasSubstr("Error: The JACK server has ended\n"));
 }

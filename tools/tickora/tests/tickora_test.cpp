@@ -179,12 +179,16 @@ TEST_F(Tickora, PulsesOfThePeriodWithTheBeat) {
     beat = from_beat;
     tick = from_tick;
     peer_.Send("/tkq_rn", "i", 2);  // only pulses
-    usleep(100'000);
-    EXPECT_EQ(peer_.IsLeftAlone(), pulse == 0);
-    if (pulse == 0) continue;
-    const Message message = peer_.Next("/tkq_pl");
-    EXPECT_EQ(message.values[6], pulse);
-    EXPECT_EQ(message.values[5], message.values[2] + offset);
+    // Pulses of the case before may still be on their way.
+    if (pulse == 0) {
+      EXPECT_TRUE(house::WaitFor([&] { return peer_.IsLeftAlone(); }));
+      continue;
+    }
+    Message message;
+    EXPECT_TRUE(house::WaitFor([&] {
+      message = peer_.Next("/tkq_pl");
+      return message.values[6] == pulse && message.values[5] == message.values[2] + offset;
+    })) << pulse;
     EXPECT_NEAR(message.values[4], message.values[1] + offset / RATE, 1e-5);
   }
 }

@@ -51,6 +51,17 @@ class Tonsel : public testing::Test {
   house::Outcome Run(const std::string& line) const {
     return house::Run("cd " + scratch_.path() + "; " + line);
   }
+  struct Case {
+    const char *line, *message;
+    int status;
+  };
+  void Check(std::initializer_list<Case> cases) const {
+    for (const auto& [line, message, status] : cases) {
+      const house::Outcome run = Run(line);
+      EXPECT_EQ(run.status, status) << line;
+      EXPECT_THAT(run.output, HasSubstr(message));
+    }
+  }
 
   house::ScratchFolder scratch_;
 };
@@ -120,11 +131,8 @@ TEST_F(Tonsel, InterruptedOrKilled) {
 }
 
 TEST_F(Tonsel, WhatGoesWrong) {
-  Run("mkdir small; mount -t tmpfs -o size=16k none small; head -c 1000 in.wav > cut.wav");
-  const struct {
-    const char *line, *message;
-    int status;
-  } cases[] = {
+  Run("head -c 1000 in.wav > cut.wav");
+  Check({
       {"tonsel-rec", "USE: tonsel-rec <options> \n", 255},
       {"tonsel-rec -l", "USE: ", 255},
       {"tonsel-rec -l -1", "USE: ", 255},
@@ -132,23 +140,25 @@ TEST_F(Tonsel, WhatGoesWrong) {
       {"tonsel-rec -s x", "USE: ", 255},
       {"tonsel-rec -l 4000000", "USE: ", 255},
       {"tonsel-rec -f /dev/full", "Error writing file: /dev/full\n", 255},
-      {"tonsel-rec -f small/a.wav", "Error writing file: small/a.wav\n", 255},
-      {"rm small/*; tonsel-gsmrec -r 192000 -f small/a.wav", "Error writing file: ", 255},
       {"LD_PRELOAD= tonsel-rec -l 1 -f none.wav",
        "Cannot open /dev/dsp.  Do you have permision?\nError initializing DSP\n", 255},
-      {"unshare -m sh -c 'mount -t tmpfs none /dev; >/dev/dsp; LD_PRELOAD= tonsel-rec -l 1'",
-       "\nError initializing DSP\n", 255},  // a device that refuses every setting
       {"tonsel-rec -l 0 -s c", "Error initializing MIXER\n", 0},  // the card has no CD
       {"tonsel-play", "USE: tonsel-play <file.wav>\n", 255},
       {"tonsel-play none.wav", "Error opening file: none.wav\n", 255},
       {"LD_PRELOAD= tonsel-play in.wav", "Cannot initialize DSP\n", 255},
       {"tonsel-play cut.wav && cmp -n 956 -i 44 cut.wav out.wav", "[LENGTH: 80000]", 0},
-  };
-  for (const auto& [line, message, status] : cases) {
-    const house::Outcome run = Run(line);
-    EXPECT_EQ(run.status, status) << line;
-    EXPECT_THAT(run.output, HasSubstr(message));
-  }
+  });
+}
+
+TEST_F(Tonsel, FullDisksAndStrangeDevices) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
+  Run("mkdir small; mount -t tmpfs -o size=16k none small");
+  Check({
+      {"tonsel-rec -f small/a.wav", "Error writing file: small/a.wav\n", 255},
+      {"rm small/*; tonsel-gsmrec -r 192000 -f small/a.wav", "Error writing file: ", 255},
+      {"unshare -m sh -c 'mount -t tmpfs none /dev; >/dev/dsp; LD_PRELOAD= tonsel-rec -l 1'",
+       "\nError initializing DSP\n", 255},  // a device that refuses every setting
+  });
   Run("umount small");
 }
 

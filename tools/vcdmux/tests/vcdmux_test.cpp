@@ -186,9 +186,10 @@ TEST(Vcdmux, WhatItRefuses) {
   }
   EXPECT_EQ(scratch.read("old"), "precious");
 
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   const auto outcome =
       house::Run("cd " + scratch.path() +
-                 "; mkdir full; private-space sh -c 'mount -t tmpfs -o size=4k full full;"
+                 "; mkdir full; unshare -m sh -c 'mount -t tmpfs -o size=4k full full;"
                  " vcdmux film sound full/out'");
   EXPECT_EQ(outcome.status, 1);
   EXPECT_THAT(outcome.output, HasSubstr("Can not write to output file\n"));

@@ -7,6 +7,7 @@
 
 #include "support/command.h"
 #include "support/running_program.h"
+#include "tools/common/tests/lost_server.h"
 #include "tools/common/tests/test_client.h"
 
 using testing::EndsWith;
@@ -104,15 +105,15 @@ TEST(VidlumeRemote, WithoutInputServerOrPlayer) {
       "{ timeout 10 vidlume-remote film.avi </dev/null; echo $? >&2; } | sed '/^seek/q'");
   EXPECT_THAT(outcome.output, EndsWith("seek 100\n0\n"));
 
-  // An audio server that doesn't live as long as the program.
-  outcome = house::Run("cd " + scratch.path() +
-                       "; mkfifo in end; exec 3<>in 4<>end;"
-                       " private-space --server \"$HOUSE_BUILD\" sh -c"
-                       " '(vidlume-remote film.avi <&3; echo status $?) & read -r line <&4' 2>&1 |"
-                       " while read -r line; do echo \"$line\";"
-                       " case $line in 'seek 0') echo >&4;; 'seek -1') echo exit >&3;; esac; done");
-  EXPECT_THAT(outcome.output, HasSubstr("jack server shutdown\n"));
-  EXPECT_THAT(outcome.output, HasSubstr("seek -1\nquit\nstatus 0\n"));
+  const std::string output = LoseServer(R"(
+      mkfifo in; exec 3<>in
+      { vidlume-remote film.avi <&3; echo status $?; } 2>&1 | while read -r line; do
+        echo "$line"
+        case $line in 'seek 0') touch follows;; 'seek -1') echo exit >&3;; esac
+      done)",
+                                        "[ -e follows ]");
+  EXPECT_THAT(output, HasSubstr("jack server shutdown\n"));
+  EXPECT_THAT(output, HasSubstr("seek -1\nquit\nstatus 0\n"));
 
   for (const char* arguments : {"", "0 film.avi", "-1 film.avi", "x film.avi", "25 1 film.avi"}) {
     outcome = house::Run("vidlume-remote " + std::string(arguments));
@@ -122,10 +123,7 @@ TEST(VidlumeRemote, WithoutInputServerOrPlayer) {
 }
 
 TEST(Framestamp, Pictures) {
-  const house::ScratchFolder scratch, full;
-  house::RunningProgram on_full_disk(
-      "\"$HOUSE_SOURCE/testing/private-space\" sh -c 'mount -t tmpfs -o size=32k full " +
-      full.path() + "; Framestamp " + full.path() + "; echo status $?; ls " + full.path() + "'");
+  const house::ScratchFolder scratch;
   const auto outcome = house::Run("Framestamp " + scratch.path());
   EXPECT_EQ(outcome.status, 0);
   EXPECT_THAT(outcome.output, StartsWith("writing " + scratch.path("frame_0000000.tif") + " -> " +
@@ -144,10 +142,16 @@ TEST(Framestamp, Pictures) {
   }
   EXPECT_FALSE(first.HasText(38, 158));
   EXPECT_NE(first.pixels, last.pixels);
+}
 
-  on_full_disk.Wait();
-  EXPECT_THAT(on_full_disk.Output(), HasSubstr("could not write output file\nstatus 1\n"));
-  EXPECT_THAT(on_full_disk.Output(), EndsWith("frame_0000006.tif\nframe_0000007.tif\n"));
+TEST(Framestamp, FullDisk) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
+  const house::ScratchFolder full;
+  const auto outcome = house::Run("cd " + full.path() +
+                                  "; unshare -m sh -c 'mount -t tmpfs -o size=32k full $PWD; cd .;"
+                                  " Framestamp $PWD; echo status $?; ls $PWD'");
+  EXPECT_THAT(outcome.output, HasSubstr("could not write output file\nstatus 1\n"));
+  EXPECT_THAT(outcome.output, EndsWith("frame_0000006.tif\nframe_0000007.tif\n"));
 }
 
 TEST(Framestamp, WhatItCannotWrite) {

@@ -53,6 +53,7 @@ std::string Packet(uint16_t channels, uint16_t frames, size_t size = 1032) {
 
 // To another audio server and back.
 TEST(Wirefeed, EverySampleArrives) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs two audio servers at once";
   const house::ScratchFolder scratch;
   scratch.write(".portrules", "(connect \"Wirefeed-.*:out_(.)\" \"Wirefeed-.*:in_\\1\")\n");
   const std::string there = house::FreePort(), back = house::FreePort();
