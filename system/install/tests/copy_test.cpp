@@ -87,7 +87,7 @@ TEST(Copy, ReplacesOrRewritesTheOldFile) {
        "`f' -> `g' (backup: `g~')\nold\nnew\n= 0\n"},
       {"copy-driver backup_type=1 -- f g~; copy-driver backup_type=1 -- ./g~ g; cat g g~",
        "copy: backing up `g' would destroy source;  `./g~' not copied\nnew\nold\n= 0\n"},
-      {"chmod 555 d; touch d/x; for how in remove_before_open backup_type=1; do powerless "
+      {"touch d/x; chmod 555 d; for how in remove_before_open backup_type=1; do powerless "
        "copy-driver $how -- f d/x; done",
        "copy: cannot remove `d/x': Permission denied\n"
        "copy: cannot backup `d/x': Permission denied\n= 1\n"},
@@ -163,7 +163,8 @@ TEST(Copy, CopiesWholeTrees) {
             "= 0\n");
   const std::string before = run("cd from; " + std::string(LIST) + " | grep -v link");
   EXPECT_EQ(run("cd to; " + std::string(LIST) + " | grep -v link"), before);
-  EXPECT_THAT(before, HasSubstr("sub/deep/a b -rwsr-xr-x 1 0 2  981173106.7890120000\n"));
+  EXPECT_THAT(before, HasSubstr("sub/deep/a b -rwsr-xr-x 1 " + std::to_string(getuid()) +
+                                " 2  981173106.7890120000\n"));
 
   // Without these options the umask holds; a directory that is closed to its owner stays so.
   EXPECT_EQ(run("umask 77; copy-driver recursive verbose -- from/closed new; stat -c %a new new/a"),

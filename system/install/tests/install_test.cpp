@@ -127,7 +127,7 @@ TEST(Install, MakesDirectories) {
       {"mkdir -m 0 d/closed; powerless install -d d/closed/x/y x; ls",
        "install: `d/closed/x/y': Permission denied\na\nb\nd\nx\n= 0\n"},
       // There is no way back.
-      {"mkdir e; cd e; chmod 0 .; powerless install -d $OLDPWD/x/y z $OLDPWD/z; ls ..",
+      {"mkdir e; cd e; chmod 0 .; powerless install -d $OLDPWD/x/y z $OLDPWD/z; ls $OLDPWD",
        "install: cannot return to working directory: Permission denied\na\nb\nd\ne\nx\nz\n= 0\n"},
   });
 }

@@ -11,6 +11,9 @@
 /// A folder in which lines of shell text use `install` and `copy-driver`.
 class WorkFolder : public house::ScratchFolder {
  public:
+  /// Nobody but root can remove what is in a closed folder.
+  ~WorkFolder() { house::Run("chmod -R u+rwx " + path()); }
+
   /// What the line and its programs print, and the last exit status.
   std::string operator()(const std::string& line) const {
     return house::Run("cd " + path() + R"(
