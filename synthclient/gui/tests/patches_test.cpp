@@ -14,6 +14,7 @@
 using namespace PeloGtk;
 using pointer::Do;
 using pointer::kClick;
+using pointer::OpenMenu;
 using pointer::To;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -122,9 +123,10 @@ TEST_F(PatchesTest, MenusAskTheEngine) {
       {"/synth/sub", 4, "/pelo/synth/destroy_patch /synth/sub"},
   };
   for (const auto& [path, item, request] : cases) {
-    std::string keys = "mousedown 3 mouseup 3 key";
+    OpenMenu(title(path));
+    std::string keys = "key";
     for (int i = 0; i < item; i++) keys += " Down";
-    Do(title(path) + keys + " Return");
+    Do(keys + " Return");
     EXPECT_TRUE(client->engine.wait_for(request)) << request;
   }
 }
@@ -300,7 +302,8 @@ TEST_F(PatchesTest, APartlyLoadedPatchLeavesItsFileAlone) {
 }
 
 TEST_F(PatchesTest, NewThingsGoWhereTheMenuWasOpened) {
-  Do(To(patch("/synth").canvas(), {1500, 1200}) + "mousedown 3 mouseup 3 key Down Return");
+  OpenMenu(To(patch("/synth").canvas(), {1500, 1200}));
+  Do("key Down Return");
   LoadPluginWindow& dialog = patch("/synth").window()->load_plugin_window();
   EXPECT_TRUE(dialog.is_visible());
   EXPECT_EQ(dialog.new_module, (ModulePosition{1500, 1200}));

@@ -86,7 +86,8 @@ TEST_F(WindowsTest, NamesAreCheckedWhileTheyAreTyped) {
       {"rename",
        [] {
          program.app->main_window().raise();  // its tree has the patches' menus
-         Do(" mousemove 60 65 mousedown 3 mouseup 3 key --delay 0 Down Down Return");
+         pointer::OpenMenu("mousemove 60 65");
+         Do("key --delay 0 Down Down Return");
        },
        "strings", "An object already exists with that name.", "/pelo/synth/rename /synth organ",
        "/organ"},

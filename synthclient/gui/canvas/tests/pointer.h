@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <string>
 
+#include "support/wait_for.h"
 #include "synthclient/gui/canvas/patch_bay.hh"
 
 // gtkmm loses 32 bytes with each widget that its container destroys, GTK's file dialogs names.
@@ -55,6 +56,15 @@ inline void Do(const std::string& gestures) {
     usleep(500);
   }
   Settle();
+}
+
+/// Opens the menu of what is at that place. GTK closes it again when the button was held for half a
+/// second, which happens on a busy machine.
+inline void OpenMenu(const std::string& place) {
+  house::WaitFor([&] {
+    Do(place + " mousedown 3 mouseup 3");
+    return gtk_grab_get_current() != nullptr;
+  });
 }
 
 /// The gesture that takes the pointer to a point of a canvas which is shown.
