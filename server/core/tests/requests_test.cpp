@@ -113,8 +113,7 @@ class RequestsTest : public testing::Test {
     end_.Open();
     EXPECT_EQ(server_.Wait(), 0);
     for (const auto& file : std::filesystem::directory_iterator(SERVER_DIR)) {
-      const std::string name = file.path().filename();
-      EXPECT_TRUE(name == "jack-shm-registry" || !name.starts_with("jack")) << name;
+      EXPECT_EQ(file.path().filename(), "jack-shm-registry");
     }
   }
 

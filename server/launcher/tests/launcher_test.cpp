@@ -85,8 +85,7 @@ const std::vector<std::string> TIMER = {"-m", "-S", "-d", "timer", "-p", "1024",
 std::vector<std::string> FilesLeft() {
   std::vector<std::string> names;
   for (const auto& entry : fs::directory_iterator("/dev/shm")) {
-    const std::string name = entry.path().filename();
-    if (name.starts_with("jack")) names.push_back(name);
+    names.push_back(entry.path().filename());
   }
   return names;
 }
