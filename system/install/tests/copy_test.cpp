@@ -176,7 +176,7 @@ TEST(Copy, CopiesWholeTrees) {
             "copy: cannot copy cyclic symbolic link `loop/again'\n= 1\n");
   EXPECT_EQ(run("mkdir secret; chmod 300 secret; powerless copy-driver recursive -- secret x2"),
             "copy: cannot access `secret': Permission denied\n= 1\n");
-  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
+  if (!house::MayMount()) GTEST_SKIP() << "the last case needs the right to mount";
   EXPECT_EQ(run("mkdir -p disk/other; mount -t tmpfs t disk/other; touch disk/a disk/other/b\n"
                 "copy-driver recursive same_file_system_only -- disk copied; find copied | sort"),
             "copied\ncopied/a\ncopied/other\n= 0\n");

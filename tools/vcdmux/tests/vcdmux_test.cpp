@@ -186,7 +186,7 @@ TEST(Vcdmux, WhatItRefuses) {
   }
   EXPECT_EQ(scratch.read("old"), "precious");
 
-  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
+  if (!house::MayMount()) GTEST_SKIP() << "the last case needs the right to mount";
   const auto outcome =
       house::Run("cd " + scratch.path() +
                  "; mkdir full; unshare -m sh -c 'mount -t tmpfs -o size=4k full full;"
