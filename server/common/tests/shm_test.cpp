@@ -31,7 +31,8 @@ struct Record : JackShmMem {
 std::vector<std::string> Files() {
   std::vector<std::string> names;
   for (const auto& file : std::filesystem::directory_iterator("/dev/shm")) {
-    names.push_back(file.path().filename());
+    const std::string name = file.path().filename();
+    if (name.starts_with("jack")) names.push_back(name);
   }
   std::sort(names.begin(), names.end());
   return names;
@@ -42,9 +43,7 @@ std::vector<std::string> Files() {
 class ShmTest : public testing::Test {
  protected:
   void SetUp() override {
-    for (const auto& file : std::filesystem::directory_iterator("/dev/shm")) {
-      std::filesystem::remove(file);
-    }
+    for (const std::string& file : Files()) std::filesystem::remove("/dev/shm/" + file);
   }
 };
 

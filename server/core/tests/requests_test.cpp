@@ -113,7 +113,8 @@ class RequestsTest : public testing::Test {
     end_.Open();
     EXPECT_EQ(server_.Wait(), 0);
     for (const auto& file : std::filesystem::directory_iterator(SERVER_DIR)) {
-      EXPECT_EQ(file.path().filename(), "jack-shm-registry");
+      const std::string name = file.path().filename();
+      EXPECT_TRUE(name == "jack-shm-registry" || !name.starts_with("jack")) << name;
     }
   }
 

@@ -85,7 +85,8 @@ const std::vector<std::string> TIMER = {"-m", "-S", "-d", "timer", "-p", "1024",
 std::vector<std::string> FilesLeft() {
   std::vector<std::string> names;
   for (const auto& entry : fs::directory_iterator("/dev/shm")) {
-    names.push_back(entry.path().filename());
+    const std::string name = entry.path().filename();
+    if (name.starts_with("jack")) names.push_back(name);
   }
   return names;
 }
