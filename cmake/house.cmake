@@ -186,7 +186,8 @@ function(house_test name)
   add_test(NAME ${name} COMMAND ${launcher} $<TARGET_FILE:${name}>)
   set(environment HOUSE_BUILD=${CMAKE_BINARY_DIR} HOUSE_SOURCE=${CMAKE_SOURCE_DIR} LC_ALL=C.UTF-8
       LSAN_OPTIONS=print_suppressions=0:suppressions='${CMAKE_SOURCE_DIR}/testing/leaks')
-  set_tests_properties(${name} PROPERTIES TIMEOUT 300 ENVIRONMENT "${environment}")
+  # Long enough to wait for a turn, where tests take turns with /dev/shm (testing/private-space).
+  set_tests_properties(${name} PROPERTIES TIMEOUT 900 ENVIRONMENT "${environment}")
   if(arg_HARDWARE)  # its library is loaded before the sanitizer's
     set_property(TEST ${name} APPEND PROPERTY ENVIRONMENT ASAN_OPTIONS=verify_asan_link_order=0)
   endif()
