@@ -18,6 +18,9 @@ enum NotificationType : int {
   kDeadClient = 11,          // for the server only: the client's socket is gone
 };
 
+/// A client's answer to a notice, when it doesn't come in time.
+constexpr int NO_ANSWER = -2;
+
 /// Whatever sits in the engine's client table: a driver, a client inside the server's process, or
 /// the server's proxy of a client in another process.
 class JackClientInterface {
@@ -28,8 +31,8 @@ class JackClientInterface {
   virtual int Close() = 0;
 
   /// Tells this client that `notify` happened to the client `refnum` called `name`. With `sync`
-  /// the answer is the client's own; a negative answer is a failure. Never called by the driver's
-  /// thread.
+  /// the answer is the client's own, or NO_ANSWER; a negative answer is a failure. Never called by
+  /// the driver's thread.
   virtual int ClientNotify(int refnum, const char* name, int notify, int sync, int value) = 0;
 
   /// The client's record in shared memory; null until the client is open.

@@ -30,7 +30,7 @@ class JackFixedArray {
  public:
   void Init() { fCounter = 0; }
   bool AddItem(jack_int_t item) {
-    const uint32_t count = fCounter;
+    const int count = GetItemCount();
     if (count == SIZE) {
       return false;
     }
@@ -43,7 +43,7 @@ class JackFixedArray {
     if (i < 0) {
       return false;
     }
-    const int last = fCounter - 1;
+    const int last = GetItemCount() - 1;
     for (int k = i; k < last; k++) {
       fTable[k] = fTable[k + 1];
     }
@@ -51,9 +51,9 @@ class JackFixedArray {
     return true;
   }
   bool CheckItem(jack_int_t item) const { return Find(item) >= 0; }
-  bool IsFull() const { return fCounter >= SIZE; }
+  bool IsFull() const { return GetItemCount() == SIZE; }
   jack_int_t GetItem(int i) const { return fTable[i]; }
-  /// At most SIZE, also while the list changes.
+  /// At most SIZE, also while the list changes or when a client wrote into it.
   int GetItemCount() const {
     const uint32_t count = fCounter;
     return count < SIZE ? count : SIZE;

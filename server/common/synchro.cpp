@@ -122,9 +122,16 @@ bool JackFifo::Write(const char* caller) {
     return true;
   }
   const char wake_up = 0;
-  // A full FIFO belongs to a client that is stopped and has been signalled often enough.
-  if (write(fPoll.fd, &wake_up, 1) == 1 || errno == EAGAIN) {
+  if (write(fPoll.fd, &wake_up, 1) == 1) {
     return true;
+  }
+  if (errno == EAGAIN) {
+    // Full, since the client doesn't run. The server, which plays in its place, hears new ones
+    // only.
+    Discard();
+    if (write(fPoll.fd, &wake_up, 1) == 1 || errno == EAGAIN) {
+      return true;
+    }
   }
   jack_error("JackFifo::%s name = %s err = %s", caller, fName, strerror(errno));
   return false;

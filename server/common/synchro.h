@@ -27,6 +27,9 @@ class JackSynchro {
   /// their time-out must not count for the next cycle.
   virtual void Discard() {}
 
+  /// A descriptor on which epoll reports each single signal (EPOLLET), waited for or not; -1: none.
+  virtual int GetFd() const { return -1; }
+
   /// Creates the object of the client `name`, anew if an old one was left behind.
   virtual bool Allocate(const char* /*name*/, int /*value*/) { return true; }
   virtual bool Connect(const char* /*name*/) { return true; }
@@ -59,6 +62,7 @@ class JackFifo : public JackSynchro {
   bool TimedWait(long usecs) override;
   bool IsSignaled(long usecs) override;
   void Discard() override;
+  int GetFd() const override { return fPoll.fd; }
 
   bool Allocate(const char* name, int value) override;
   bool Connect(const char* name) override;

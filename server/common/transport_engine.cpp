@@ -68,7 +68,7 @@ void JackTransportEngine::CycleBegin(jack_nframes_t frame_rate, jack_time_t call
   fNextPos.frame_rate = frame_rate;
 }
 
-void JackTransportEngine::CycleEnd(JackClientInterface** table, uint64_t active,
+void JackTransportEngine::CycleEnd(JackClientInterface** table, uint64_t active, uint64_t absent,
                                    jack_nframes_t frame_rate, jack_nframes_t buffer_size) {
   fPosition.Write(fNextPos);
 
@@ -81,7 +81,7 @@ void JackTransportEngine::CycleEnd(JackClientInterface** table, uint64_t active,
   }
 
   const jack_transport_state_t state = fTransportState;
-  const jack_transport_state_t next = NextState(state, command, table, active);
+  const jack_transport_state_t next = NextState(state, command, table, active & ~absent);
   if (next == JackTransportStarting && (state != next || fPendingPos)) {
     MakeAllStarting(table, active);
     SyncTimeout(frame_rate, buffer_size);

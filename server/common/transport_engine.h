@@ -12,10 +12,11 @@ enum transport_command_t { TransportCommandNone, TransportCommandStart, Transpor
 class JackTransportEngine {
  public:
   /// The driver's period: CycleBegin first and CycleEnd last, before its clients run.
-  /// `table` holds the clients by refnum, `active` a bit for each that takes part in the cycle.
+  /// `table` holds the clients by refnum, `active` a bit for each that takes part in the cycle, and
+  /// `absent` for each that doesn't run at present: nobody waits for those.
   void CycleBegin(jack_nframes_t frame_rate, jack_time_t callback_usecs);
-  void CycleEnd(JackClientInterface** table, uint64_t active, jack_nframes_t frame_rate,
-                jack_nframes_t buffer_size);
+  void CycleEnd(JackClientInterface** table, uint64_t active, uint64_t absent,
+                jack_nframes_t frame_rate, jack_nframes_t buffer_size);
 
   jack_transport_state_t GetState() const { return fTransportState; }
   /// Copies the present period's position.

@@ -8,6 +8,7 @@
 #include <charconv>
 #include <cstdlib>
 #include <cstring>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -178,6 +179,18 @@ jack_driver_desc_t* jack_find_driver_descriptor(const JSList* drivers, const cha
     }
   }
   return nullptr;
+}
+
+std::string jack_driver_names(const JSList* drivers) {
+  std::set<std::string> names;
+  for (; drivers; drivers = drivers->next) {
+    names.insert(static_cast<const jack_driver_desc_t*>(drivers->data)->name);
+  }
+  std::string text;
+  for (const std::string& name : names) {
+    text += (text.empty() ? "" : ", ") + name;
+  }
+  return text;
 }
 
 jack_driver_info_t* jack_load_driver(const jack_driver_desc_t* driver_desc) {

@@ -25,6 +25,8 @@ JSList* jack_drivers_load(const JSList* drivers);
 /// that of one in `drivers`.
 jack_driver_desc_t* jack_drivers_get_descriptor(const JSList* drivers, const char* sofile);
 jack_driver_desc_t* jack_find_driver_descriptor(const JSList* drivers, const char* name);
+/// Their names as a text, such as "alsa, timer".
+std::string jack_driver_names(const JSList* drivers);
 
 jack_driver_info_t* jack_load_driver(const jack_driver_desc_t* driver_desc);
 

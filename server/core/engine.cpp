@@ -21,11 +21,13 @@ bool IsLost(const JackClientInterface* client) {
 
 }  // namespace
 
-JackEngine::JackEngine(JackGraphManager* manager, JackSynchro** table, JackEngineControl* control)
+JackEngine::JackEngine(JackGraphManager* manager, JackSynchro** table, JackEngineControl* control,
+                       std::function<void(int refnum)> clientLeft)
     : fGraphManager(manager),
       fEngineControl(control),
       fSynchroTable(table),
       fSettings(*control),
+      fClientLeft(std::move(clientLeft)),
       fChannel(JackGlobals::fInstance->MakeServerNotifyChannel()),
       fSignal(JackGlobals::fInstance->MakeInterProcessSync()),
       fEngineTiming(std::make_unique<JackEngineTiming>(manager, control, fSettings)),
@@ -223,6 +225,7 @@ void JackEngine::ClientCloseAux(int refnum, bool wait) {
   }
   fSynchroTable[refnum]->Destroy();
   fEngineTiming->ResetRollingUsecs();
+  fClientLeft(refnum);
 }
 
 // The graph
@@ -424,7 +427,7 @@ bool JackEngine::Process(jack_time_t callbackUsecs) {
   }
   next ? ProcessNext(callbackUsecs) : ProcessCurrent(callbackUsecs);
 
-  transport.CycleEnd(fClientTable, fActivated, rate, frames);
+  transport.CycleEnd(fClientTable, fActivated, fStandIn.GetAbsent(), rate, frames);
   return next;
 }
 
@@ -482,17 +485,13 @@ void JackEngine::NotifyXRun(jack_time_t callbackUsecs) {
 
 // Notifications
 
-bool JackEngine::Tell(int receiver, int refnum, const char* name, int event, int sync, int value) {
+int JackEngine::Tell(int receiver, int refnum, const char* name, int event, int sync, int value) {
+  if ((fGivenUp & Bit(receiver)) != 0) {
+    return 0;
+  }
   JackClientInterface* client = fClientTable[receiver];
-  if ((fGivenUp & Bit(receiver)) != 0 ||
-      client->ClientNotify(refnum, name, event, sync, value) >= 0 || IsLost(client)) {
-    return true;
-  }
-  if (!fStandIn.IsAbsent(receiver)) {
-    return false;
-  }
-  GiveUp(receiver);
-  return true;
+  const int answer = client->ClientNotify(refnum, name, event, sync, value);
+  return IsLost(client) ? 0 : answer;
 }
 
 void JackEngine::GiveUp(int refnum) {
@@ -501,6 +500,8 @@ void JackEngine::GiveUp(int refnum) {
   ZombifyClient(refnum);
   fGivenUp |= Bit(refnum);
   fClientTable[refnum]->GetClientControl()->fZombie = true;
+  fEngineControl->fTransport.ResetTimebase(refnum);
+  fClientLeft(refnum);
 }
 
 void JackEngine::NotifyClient(int refnum, int event, int sync, int value) {
@@ -509,7 +510,7 @@ void JackEngine::NotifyClient(int refnum, int event, int sync, int value) {
     JackLog("JackEngine::NotifyClient: client not available anymore\n");
     return;
   }
-  if (!Tell(refnum, refnum, fNames[refnum], event, sync, value)) {
+  if (Tell(refnum, refnum, fNames[refnum], event, sync, value) < 0) {
     jack_error("NotifyClient fails name = %s event = %d = val = %d", fNames[refnum], event, value);
   }
 }
@@ -528,7 +529,10 @@ int JackEngine::NotifyAddClient(JackClientInterface* newClient, const char* name
     if (!fClientTable[i]) {
       continue;
     }
-    if (!Tell(i, refnum, name, kAddClient, true, 0)) {
+    const int answer = Tell(i, refnum, name, kAddClient, true, 0);
+    if (answer == NO_ANSWER) {
+      GiveUp(i);
+    } else if (answer < 0) {
       jack_error("NotifyAddClient old_client fails name = %s", fNames[i]);
       return -1;
     }

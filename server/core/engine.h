@@ -3,6 +3,7 @@
 #include <jack/types.h>
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <mutex>
 
@@ -25,7 +26,9 @@ class JackExternalClient;
 /// graph's own error number) after reporting the reason.
 class JackEngine {
  public:
-  JackEngine(JackGraphManager* manager, JackSynchro** table, JackEngineControl* control);
+  /// `clientLeft` is called with the lock held when a client has gone or was given up.
+  JackEngine(JackGraphManager* manager, JackSynchro** table, JackEngineControl* control,
+             std::function<void(int refnum)> clientLeft);
   ~JackEngine();
 
   /// Connects to the server's own request socket, which must listen already.
@@ -117,9 +120,10 @@ class JackEngine {
   /// Takes a member out of the graph, from the next cycle on.
   void LeaveGraph(int refnum);
 
-  /// Tells one client about another one. False when it didn't take it; one that has ended or hangs
-  /// doesn't count, and the latter is given up.
-  bool Tell(int receiver, int refnum, const char* name, int event, int sync, int value);
+  /// Tells one client about another one and answers what it answers; 0 for one that has ended or
+  /// was given up.
+  int Tell(int receiver, int refnum, const char* name, int event, int sync, int value);
+  /// Lets the others go on without a client that has not gone.
   void GiveUp(int refnum);
   void NotifyClient(int refnum, int event, int sync, int value);
   void NotifyClients(int event, int sync, int value);
@@ -140,6 +144,7 @@ class JackEngine {
   std::atomic<uint64_t> fActivated = 0;  // members of the graph, a bit each; without the drivers
   uint64_t fGivenUp = 0;                 // the same for those that don't answer any more
 
+  const std::function<void(int refnum)> fClientLeft;
   std::unique_ptr<JackServerNotifyChannelInterface> fChannel;
   std::unique_ptr<JackSyncInterface> fSignal;  // once a cycle
   std::unique_ptr<JackEngineTiming> fEngineTiming;

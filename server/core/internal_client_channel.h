@@ -12,6 +12,7 @@ class JackInternalClientChannel : public JackClientChannelInterface {
   void ClientOpen(const char* name, int* refnum, JackEngineControl** control,
                   JackGraphManager** manager, JackClientInterface* client, int* result) override {
     *result = fEngine->ClientInternalOpen(name, refnum, control, manager, client);
+    fRefNum = *refnum;
   }
   void ClientClose(int refnum, int* result) override {
     *result = fEngine->ClientInternalClose(refnum);
@@ -47,7 +48,7 @@ class JackInternalClientChannel : public JackClientChannelInterface {
     *result = fServer->SetBufferSize(frames);
   }
   void SetFreewheel(int onoff, int* result) override {
-    *result = fServer->SetFreewheel(onoff != 0);
+    *result = fServer->SetFreewheel(onoff != 0, fRefNum);
   }
   void ReleaseTimebase(int refnum, int* result) override {
     *result = fEngine->ReleaseTimebase(refnum);
@@ -59,4 +60,5 @@ class JackInternalClientChannel : public JackClientChannelInterface {
  private:
   JackServer* const fServer;
   JackEngine* const fEngine;
+  int fRefNum = -1;
 };

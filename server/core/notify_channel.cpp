@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include "common/client_interface.h"
 #include "common/files.h"
 #include "common/log.h"
 #include "common/time.h"
@@ -39,8 +40,7 @@ int JackSocketNotifyChannel::GetProcess() const { return fNotifySocket.GetPeer()
 
 bool JackSocketNotifyChannel::IsStopped() const {
   const int process = GetProcess();
-  const char state = GetThreadState(process, process);
-  return state == 'T' || state == 't';
+  return GetThreadState(process, process) == ThreadState::Stopped;
 }
 
 bool JackSocketNotifyChannel::Await(short event) const {
@@ -87,5 +87,5 @@ int JackSocketNotifyChannel::ReadAnswer() {
     --fLateAnswers;
   }
   ++fLateAnswers;
-  return IsStopped() ? 0 : -1;
+  return IsStopped() ? 0 : NO_ANSWER;
 }

@@ -175,7 +175,7 @@ bool RequestConnection::Dispatch(int type) {
       });
     case JackRequest::kSetFreeWheel:
       return Answer<JackSetFreeWheelRequest>("SetFreeWheel", [this](const auto& request) {
-        return fServer->SetFreewheel(request.fOnOff != 0);
+        return fServer->SetFreewheel(request.fOnOff != 0, fRefNum);
       });
     case JackRequest::kClientOpen:
       return OpenClient();

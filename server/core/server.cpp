@@ -28,7 +28,8 @@ JackServer::JackServer(bool sync, int timeout, bool rt, int priority, int loopba
   fGraphManager.reset(new JackGraphManager);
   fEngineControl.reset(
       new JackEngineControl(JackEngineSettings(sync, timeout, rt, priority, verbose, memoryLock)));
-  fEngine = std::make_unique<JackEngine>(fGraphManager.get(), fSynchroTable, fEngineControl.get());
+  fEngine = std::make_unique<JackEngine>(fGraphManager.get(), fSynchroTable, fEngineControl.get(),
+                                         [this](int refnum) { ClientLeft(refnum); });
   fFreewheelDriver = std::make_unique<JackThreadedDriver>(
       std::make_unique<JackFreewheelDriver>(fEngine.get(), fSynchroTable));
   fLoopbackDriver = std::make_unique<JackLoopbackDriver>(fEngine.get(), fSynchroTable);
@@ -113,6 +114,7 @@ void JackServer::LockMemory() {
 int JackServer::Close() {
   JackLog("JackServer::Close\n");
   fChannel->Close();
+  fFreewheelClient = NO_CLIENT;  // the sound card need not come back for the last seconds
   if (fAudioDriver) {
     fAudioDriver->Detach();
     fLoopbackDriver->Detach();
@@ -186,7 +188,7 @@ int JackServer::SetBufferSize(jack_nframes_t frames) {
   return result < 0 ? result : started;
 }
 
-int JackServer::SetFreewheel(bool onoff) {
+int JackServer::SetFreewheel(bool onoff, int refnum) {
   JackLog("JackServer::SetFreewheel state = %d\n", onoff);
   std::lock_guard lock(fEngine->GetLock());
   if (onoff == fFreewheel) {
@@ -196,6 +198,7 @@ int JackServer::SetFreewheel(bool onoff) {
     return result;
   }
   fFreewheel = onoff;
+  fFreewheelClient = onoff ? refnum : NO_CLIENT;
   if (onoff) {
     fAudioConnections = fGraphManager->GetConnectionsOf(kAudioRefNum);
     fGraphManager->DisconnectAllPorts(kAudioRefNum);
@@ -212,6 +215,12 @@ int JackServer::SetFreewheel(bool onoff) {
   fEngine->NotifyFreewheel(onoff);
   fFreewheelDriver->SetMaster(onoff);
   return StartMaster();
+}
+
+void JackServer::ClientLeft(int refnum) {
+  if (refnum == fFreewheelClient) {
+    SetFreewheel(false, refnum);
+  }
 }
 
 void JackServer::ReconnectAudioDriver() {

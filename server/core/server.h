@@ -34,7 +34,8 @@ class JackServer {
   int Stop();
 
   int SetBufferSize(jack_nframes_t frames);
-  int SetFreewheel(bool onoff);
+  /// For the client `refnum`: freewheel mode ends with it, if nobody ends it before.
+  int SetFreewheel(bool onoff, int refnum);
 
   /// Acts on what the driver's thread posted and on clients whose socket is gone.
   void Notify(int refnum, int notify, int value);
@@ -50,6 +51,8 @@ class JackServer {
   static JackServer* fInstance;
 
  private:
+  static constexpr int NO_CLIENT = -1;
+
   int OpenAll(const jack_driver_desc_t* driverDesc, const JSList* driverParams);
   int OpenDrivers(const jack_driver_desc_t* driverDesc, const JSList* driverParams);
   void LockMemory();
@@ -57,6 +60,7 @@ class JackServer {
   int StartMaster();
   int StopMaster();
   void ReconnectAudioDriver();
+  void ClientLeft(int refnum);
 
   // Destroyed from the last to the first: the driver's code lives in the driver file.
   std::unique_ptr<jack_driver_info_t, DriverFileCloser> fDriverInfo;
@@ -71,6 +75,7 @@ class JackServer {
   const bool fSync, fRealTime;                                  // outside freewheel mode
   const int fLoopback;                                          // channels
   bool fFreewheel = false;
+  int fFreewheelClient = NO_CLIENT;  // who turned it on
   bool fRunning = false;
   // From Open to Start clients wait: the drivers need the first refnums, and a client needs a
   // cycle.

@@ -1,5 +1,8 @@
 #include "core/server_channel.h"
 
+#include <pwd.h>
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -17,8 +20,17 @@ namespace {
 constexpr int kPollTimeOut = 10000;  // milliseconds
 constexpr size_t kMaxConnections = 2 * CLIENT_NUM;
 
-/// Removes the sockets and FIFOs of processes that were killed. Only for who knows that no server
-/// runs.
+std::string GetOwner(const std::filesystem::path& file) {
+  struct stat status;
+  if (lstat(file.c_str(), &status) < 0) {
+    return "?";
+  }
+  const passwd* const user = getpwuid(status.st_uid);
+  return user ? user->pw_name : std::to_string(status.st_uid);
+}
+
+/// Removes the sockets and FIFOs of processes that were killed, and says which of them it can't.
+/// Only for who knows that no server runs.
 void RemoveLeftovers() {
   std::error_code error;
   for (const auto& file : std::filesystem::directory_iterator(SERVER_DIR, error)) {
@@ -26,6 +38,10 @@ void RemoveLeftovers() {
         (file.is_fifo(error) ||
          (file.is_socket(error) && !JackServerSocket::IsServed(file.path())))) {
       std::filesystem::remove(file.path(), error);
+      if (error) {
+        jack_error("%s is in the way: the user %s, whose program has left it, must remove it",
+                   file.path().c_str(), GetOwner(file.path()).c_str());
+      }
     }
   }
 }

@@ -110,8 +110,14 @@ ServerCommand ParseServerOptions(const std::vector<std::string>& arguments,
         break;
       case 'h':
         return ServerCommand::Help;
-      case 'p':  // the number of ports is fixed
+      case 'p':
         valid = ReadNumber(letter, &portMax);
+        if (valid) {
+          fprintf(stderr,
+                  "tessaly: -p before -d is the number of ports, which is fixed. For periods of %d "
+                  "frames put it behind the driver's name: -d DRIVER -p %d\n",
+                  portMax, portMax);
+        }
         break;
       case 'm':
         options->memoryLock = false;

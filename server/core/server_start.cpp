@@ -75,21 +75,31 @@ void JackServerGlobals::Destroy() {
   }
 }
 
+const JSList* JackServerGlobals::GetDrivers() {
+  static const JSList* drivers = nullptr;
+  if (!drivers) {
+    drivers = jack_drivers_load(nullptr);
+  }
+  return drivers;
+}
+
 int JackServerGlobals::Start(const ServerOptions& wanted) {
   ServerOptions options = wanted;
-  static JSList* drivers = nullptr;
-  if (!drivers && !(drivers = jack_drivers_load(nullptr))) {
+  const JSList* const drivers = GetDrivers();
+  if (!drivers) {
     fprintf(stderr, "tessaly: no drivers found; exiting\n");
     return 1;
   }
   if (options.driver.empty()) {
-    fprintf(stderr, "tessaly: no driver was named; use for example -d timer\n");
+    fprintf(stderr, "tessaly: no driver was named; use -d with one of these: %s\n",
+            jack_driver_names(drivers).c_str());
     return 1;
   }
   const jack_driver_desc_t* driver =
       jack_find_driver_descriptor(drivers, options.driver[0].c_str());
   if (!driver) {
-    fprintf(stderr, "tessaly: unknown driver '%s'\n", options.driver[0].c_str());
+    fprintf(stderr, "tessaly: unknown driver '%s'; there are: %s\n", options.driver[0].c_str(),
+            jack_driver_names(drivers).c_str());
     return 1;
   }
 

@@ -14,6 +14,9 @@ class JackServerGlobals {
   static bool Init();
   static void Destroy();
 
+  /// The descriptors of all drivers, read once; null when there are none.
+  static const JSList* GetDrivers();
+
   /// Registers and starts the server that `options` describe; answers 0, or a status for exit()
   /// after saying why.
   static int Start(const ServerOptions& options);

@@ -6,18 +6,23 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <string_view>
+#include <algorithm>
 
 #include "common/time.h"
 #include "core/thread_state.h"
 
 namespace {
 
+// Events: the end of a client's process has the client's refnum, and
 constexpr int kWake = -1;
-constexpr useconds_t kPatience = 200;  // a small part of a period
+constexpr int kTurn = CLIENT_NUM;  // plus the refnum
 
-void AddEvent(int epoll, int fd, int refnum) {
-  epoll_event event = {.events = EPOLLIN, .data = {.fd = refnum}};
+constexpr jack_time_t kForever = UINT64_MAX;
+
+uint64_t Bit(int refnum) { return uint64_t{1} << refnum; }
+
+void AddEvent(int epoll, int fd, int number, uint32_t kind = EPOLLIN) {
+  epoll_event event = {.events = kind, .data = {.fd = number}};
   epoll_ctl(epoll, EPOLL_CTL_ADD, fd, &event);
 }
 
@@ -63,26 +68,21 @@ void StandIn::Watch(int refnum, JackClientControl* control, int process) {
   if (client.process >= 0) {
     AddEvent(fEvents, client.process, refnum);
   } else {
-    client.dead = true;
-    WakeUp();
+    Replace(refnum, kForever);
   }
 }
 
 void StandIn::Forget(int refnum) {
   std::lock_guard lock(fLock);
+  GiveBack(refnum);
   if (fClients[refnum].process >= 0) {
     close(fClients[refnum].process);
   }
   fClients[refnum] = {};
 }
 
-bool StandIn::IsAbsent(int refnum) {
-  std::lock_guard lock(fLock);
-  return fClients[refnum].dead || fClients[refnum].late != 0;
-}
-
 void StandIn::TakeOver(int refnum) {
-  fLate |= uint64_t{1} << refnum;
+  fLate |= Bit(refnum);
   WakeUp();
 }
 
@@ -91,7 +91,7 @@ void StandIn::NoteLate() {
     const jack_client_timing_status_t status = fGraphManager->GetClientTiming(i)->fStatus;
     if (fGraphManager->ReadCurrentState()->GetActivation(i) == 0 &&
         (status == Triggered || status == Running)) {
-      fAwaited |= uint64_t{1} << i;
+      fAwaited |= Bit(i);
     }
   }
 }
@@ -100,8 +100,8 @@ void StandIn::TakeOverLate() {
   uint64_t late = 0;
   for (int i = DRIVER_NUM; i < CLIENT_NUM; i++) {
     const JackClientTiming* timing = fGraphManager->GetClientTiming(i);
-    if ((fAwaited >> i & 1) != 0 && timing->fFinishedAt < timing->fSignaledAt) {
-      late |= uint64_t{1} << i;
+    if ((fAwaited & Bit(i)) != 0 && timing->fFinishedAt < timing->fSignaledAt) {
+      late |= Bit(i);
     }
   }
   fAwaited = 0;
@@ -118,67 +118,75 @@ void StandIn::LookForIdle() {
 
 bool StandIn::IsIdle(const Client& client) {
   const int thread = client.process >= 0 ? int{client.control->fThread} : 0;
-  return thread != 0 &&
-         std::string_view("TtZX").find(GetThreadState(client.id, thread)) != std::string_view::npos;
+  return thread != 0 && GetThreadState(client.id, thread) != ThreadState::Runs;
 }
 
 bool StandIn::Execute() {
-  const bool busy = PlayAll();
-  if (busy) {
-    usleep(kPatience);
-  }
   epoll_event event;
-  if (epoll_wait(fEvents, &event, 1, busy ? 0 : -1) == 1) {
+  if (epoll_wait(fEvents, &event, 1, -1) == 1) {
+    std::lock_guard lock(fLock);
     Hear(event.data.fd);
   }
   return true;
 }
 
 void StandIn::Hear(int event) {
-  std::lock_guard lock(fLock);
-  if (event != kWake) {
-    Client& client = fClients[event];
-    pollfd process = {.fd = client.process, .events = POLLIN, .revents = 0};
+  if (event == kWake) {
+    HearDriver();
+  } else if (event < kTurn) {
+    const int fd = fClients[event].process;
+    pollfd process = {.fd = fd, .events = POLLIN, .revents = 0};
     if (poll(&process, 1, 0) == 1) {  // else the refnum has a new owner by now
-      epoll_ctl(fEvents, EPOLL_CTL_DEL, client.process, nullptr);
-      client.dead = true;
+      epoll_ctl(fEvents, EPOLL_CTL_DEL, fd, nullptr);
+      Replace(event, kForever);
     }
-    return;
+  } else if (const int refnum = event - kTurn; fClients[refnum].absent != 0) {
+    if (fGraphManager->GetClientTiming(refnum)->fAwakeAt > fClients[refnum].absent) {
+      GiveBack(refnum);
+    } else {
+      Play(refnum);
+    }
   }
+}
+
+void StandIn::HearDriver() {
   eventfd_t value;
   eventfd_read(fWake, &value);
   const uint64_t late = fLate.exchange(0);
   const bool look = fLook.exchange(false);
   for (int i = 0; i < CLIENT_NUM; i++) {
-    Client& client = fClients[i];
-    if (client.control && ((late >> i & 1) != 0 || (look && IsIdle(client)))) {
-      client.late = GetMicroSeconds();
+    const Client& client = fClients[i];
+    if (client.control && ((late & Bit(i)) != 0 || (look && IsIdle(client)))) {
+      Replace(i, GetMicroSeconds());
     }
   }
 }
 
-bool StandIn::PlayAll() {
-  std::lock_guard lock(fLock);
-  bool any = false;
-  for (int i = 0; i < CLIENT_NUM; i++) {
-    Client& client = fClients[i];
-    if (client.late != 0 && fGraphManager->GetClientTiming(i)->fAwakeAt > client.late) {
-      client.late = 0;
-    }
-    if (client.dead || client.late != 0) {
-      any = true;
-      if (fGraphManager->ReadCurrentState()->GetActivation(i) == 0) {
-        Play(i);
-      }
-    }
+void StandIn::Replace(int refnum, jack_time_t since) {
+  Client& client = fClients[refnum];
+  if (client.absent == 0) {
+    AddEvent(fEvents, fSynchroTable[refnum]->GetFd(), kTurn + refnum, EPOLLIN | EPOLLET);
+    fAbsent |= Bit(refnum);
   }
-  return any;
+  client.absent = std::max(client.absent, since);
+  Play(refnum);  // It may have taken its signal and come no further.
+}
+
+void StandIn::GiveBack(int refnum) {
+  if (fClients[refnum].absent != 0) {
+    epoll_ctl(fEvents, EPOLL_CTL_DEL, fSynchroTable[refnum]->GetFd(), nullptr);
+    fAbsent &= ~Bit(refnum);
+    fClients[refnum].absent = 0;
+  }
 }
 
 void StandIn::Play(int refnum) {
+  if (fGraphManager->ReadCurrentState()->GetActivation(refnum) > 0) {
+    return;
+  }
   if (fGraphManager->GetClientTiming(refnum)->fStatus != Finished) {
     fGraphManager->SilenceOutputs(refnum);
   }
-  // Again and again: a client may have been killed when it had woken only some of the others.
+  // Also when it has finished: it may have been killed when it had woken only some of the others.
   fGraphManager->ResumeRefNum(refnum, fSynchroTable);
 }

@@ -25,8 +25,8 @@ class StandIn : public JackRunnableInterface {
   void Watch(int refnum, JackClientControl* control, int process);
   /// Leaves the client alone from now on; its record may go.
   void Forget(int refnum);
-  /// Whether somebody else has to play for the client at present.
-  bool IsAbsent(int refnum);
+  /// The clients for whom somebody else has to play at present, a bit each. Takes no lock.
+  uint64_t GetAbsent() const { return fAbsent; }
 
   /// Takes over until the client wakes the next time.
   void TakeOver(int refnum);
@@ -42,28 +42,33 @@ class StandIn : public JackRunnableInterface {
  private:
   struct Client {
     JackClientControl* control = nullptr;
-    int id = 0;        // of its process
-    int process = -1;  // a descriptor that becomes readable at its end
-    bool dead = false;
-    jack_time_t late = 0;  // since when; 0: it is in time
+    int id = 0;              // of its process
+    int process = -1;        // a descriptor that becomes readable at its end
+    jack_time_t absent = 0;  // since when; 0: it plays itself
   };
 
   bool Execute() override;
   void WakeUp() override;
-  void Hear(int event);
   static bool IsIdle(const Client& client);
-  /// Answers whether anybody is absent.
-  bool PlayAll();
+
+  // With fLock held.
+  void Hear(int event);
+  void HearDriver();
+  /// Plays for the client from now on, until it wakes after the time `since`.
+  void Replace(int refnum, jack_time_t since);
+  void GiveBack(int refnum);
+  /// If it's the client's turn.
   void Play(int refnum);
 
   JackGraphManager* const fGraphManager;
   JackSynchro** const fSynchroTable;
   const std::unique_ptr<JackThread> fThread;
-  const int fEvents;  // epoll: fWake, and the processes with their refnums
+  const int fEvents;  // epoll: fWake, the ends of processes, and the turns of who is absent
   const int fWake;
   std::atomic<uint64_t> fLate = 0;  // refnums, from the driver's thread
   std::atomic<bool> fLook = false;
-  uint64_t fAwaited = 0;  // the same, the driver's thread's own
-  std::mutex fLock;       // guards fClients
+  std::atomic<uint64_t> fAbsent = 0;  // for the driver's thread
+  uint64_t fAwaited = 0;              // the same, the driver's thread's own
+  std::mutex fLock;                   // guards fClients
   Client fClients[CLIENT_NUM];
 };

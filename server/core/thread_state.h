@@ -1,5 +1,7 @@
 #pragma once
 
-/// What a thread of any process does, as the kernel's letter: R runs, S sleeps, T is stopped (t by
-/// a debugger), Z and X have ended. 0 when it can't be told.
-char GetThreadState(int process, int thread);
+enum class ThreadState { Runs, Stopped, Ended };
+
+/// What a thread of any process does; who stopped it, a user or a debugger, makes no difference.
+/// One that can't be looked at counts as running.
+ThreadState GetThreadState(int process, int thread);

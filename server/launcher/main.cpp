@@ -28,12 +28,19 @@ int main(int argc, char** argv) {
   sigemptyset(&signals);
   sigaddset(&signals, SIGINT);
   sigaddset(&signals, SIGTERM);
+  struct sigaction hang_up;
+  sigaction(SIGHUP, nullptr, &hang_up);
+  if (hang_up.sa_handler !=
+      SIG_IGN) {  // else it runs under nohup, and sigwait would get it all the same
+    sigaddset(&signals, SIGHUP);
+  }
   sigprocmask(SIG_BLOCK, &signals, nullptr);
 
   ServerOptions options;
   switch (ParseServerOptions(std::vector<std::string>(argv, argv + argc), &options)) {
     case ServerCommand::Help:
       fputs(kUsage, stdout);
+      printf("Drivers: %s\n", jack_driver_names(JackServerGlobals::GetDrivers()).c_str());
       return 0;
     case ServerCommand::Bad:
       fputs(kUsage, stderr);

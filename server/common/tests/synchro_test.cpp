@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/epoll.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -49,12 +51,18 @@ TEST(FifoTest, OldSignalsCountOnce) {
   fifo.Destroy();
 }
 
+// Nor does it hide the signals from who plays in its place.
 TEST(FifoTest, StoppedClientDoesNotBlockItsWaker) {
   JackFifo fifo;
   ASSERT_TRUE(fifo.Allocate("stopped", 0));
+  const int watch = epoll_create1(0);
+  epoll_event event = {.events = EPOLLIN | EPOLLET, .data = {}};
+  ASSERT_EQ(epoll_ctl(watch, EPOLL_CTL_ADD, fifo.GetFd(), &event), 0);
   for (int i = 0; i < 70000; ++i) {
     ASSERT_TRUE(fifo.Signal());
+    ASSERT_EQ(epoll_wait(watch, &event, 1, 0), 1) << i;
   }
+  close(watch);
   EXPECT_TRUE(fifo.Wait());
   EXPECT_FALSE(fifo.TimedWait(1));
   fifo.Destroy();

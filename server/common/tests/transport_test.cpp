@@ -28,7 +28,7 @@ struct TransportTest : testing::Test {
   jack_transport_state_t Cycle() {
     now += 21333;
     transport.CycleBegin(RATE, now);
-    transport.CycleEnd(table, active, RATE, FRAMES);
+    transport.CycleEnd(table, active, absent, RATE, FRAMES);
     transport.ReadCurrentPos(&pos);
     return transport.GetState();
   }
@@ -51,7 +51,7 @@ struct TransportTest : testing::Test {
 
   JackTransportEngine transport;
   JackClientInterface* table[CLIENT_NUM] = {};
-  uint64_t active = 0;
+  uint64_t active = 0, absent = 0;
   std::vector<std::unique_ptr<FakeClient>> clients;
   jack_position_t pos = {};
   jack_time_t now = 1000000;
@@ -94,6 +94,20 @@ TEST_F(TransportTest, StartWaitsForClientsThatAreNotReady) {
   Cycle();
   Cycle();
   EXPECT_EQ(Cycle(), JackTransportStarting);
+}
+
+TEST_F(TransportTest, NobodyWaitsForAbsentClients) {
+  FakeClient& client = AddClient(3);
+  client.control.fTransportState = JackTransportSynching;
+  absent = 1 << 3;
+  EXPECT_EQ(Cycle(), JackTransportStopped);
+  transport.SetCommand(TransportCommandStart);
+  EXPECT_EQ(Cycle(), JackTransportStarting);
+  EXPECT_EQ(Cycle(), JackTransportRolling);
+  // When it comes back it has to find its place.
+  absent = 0;
+  EXPECT_EQ(client.control.fTransportState, JackTransportStarting);
+  EXPECT_EQ(Cycle(), JackTransportRolling);
 }
 
 TEST_F(TransportTest, PositionAdvancesWithThePeriods) {

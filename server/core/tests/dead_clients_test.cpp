@@ -135,6 +135,80 @@ TEST(DeadClients, HangingOneCostsASingleTimeOut) {
   EXPECT_LT(jack_last_frame_time(survivor) - before, 3.5 * 48000);
 }
 
+TEST(DeadClients, MayHangInANotice) {
+  TestServer server;
+  const Process deaf([] {
+    Player player("deaf");
+    const auto hang = [](void*) -> int {
+      for (;;) pause();
+    };
+    jack_set_graph_order_callback(player, hang, nullptr);
+    player.Activate();
+    for (;;) pause();
+  });
+  Player survivor("survivor");
+  ASSERT_TRUE(survivor.Activate());
+  ASSERT_TRUE(WaitFor([&] { return survivor.Connect("deaf:out", "survivor:in"); }));
+  Player newcomer("newcomer");
+  EXPECT_TRUE(newcomer.Activate() && newcomer.PlaysOn());
+  EXPECT_FALSE(survivor.Connect("deaf:out", "newcomer:in")) << "it should have been given up";
+}
+
+// As one that loads its samples anew, while its process callback waits for them.
+TEST(DeadClients, MayOnlyBeSlow) {
+  TestServer server;
+  static house::Gate loaded, done;
+  const Process slow([] {
+    static std::atomic<bool> loading = false;
+    Player player("slow", [](auto, float* out, jack_nframes_t frames) {
+      while (loading) usleep(1000);
+      std::fill_n(out, frames, 1.0f);
+      return 0;
+    });
+    const auto load = [](jack_nframes_t, void*) {
+      loading = true;
+      loaded.Wait();
+      loading = false;
+      done.Open();
+      return 0;
+    };
+    jack_set_buffer_size_callback(player, load, nullptr);
+    player.Activate();
+    for (;;) pause();
+  });
+  std::atomic<int> heard = 0;
+  Player survivor("survivor", [&](const float* in, auto...) {
+    heard += in[0] == 1;
+    return 0;
+  });
+  ASSERT_TRUE(survivor.Activate());
+  ASSERT_TRUE(WaitFor([&] { return survivor.Connect("slow:out", "survivor:in"); }));
+  ASSERT_TRUE(WaitFor([&] { return heard > 0; }));
+  EXPECT_EQ(jack_set_buffer_size(survivor, 512), 0);
+  loaded.Open();
+  done.Wait();
+  Player newcomer("newcomer");
+  EXPECT_TRUE(WaitFor([&, from = heard.load()] { return heard - from >= 20; }));
+}
+
+TEST(DeadClients, LeaveNoFreewheelBehind) {
+  TestServer server;
+  Player survivor("survivor");
+  static std::atomic<bool> freewheel = false;
+  jack_set_freewheel_callback(
+      survivor, [](int on, void*) { freewheel = on; }, nullptr);
+  ASSERT_TRUE(survivor.Activate());
+  Process exporter([] {
+    Player player("exporter");
+    jack_set_freewheel(player, 1);
+    for (;;) pause();
+  });
+  ASSERT_TRUE(WaitFor([] { return freewheel.load(); }));
+  exporter.End(SIGKILL);
+  EXPECT_TRUE(WaitFor([] { return !freewheel; }));
+  EXPECT_TRUE(survivor.PlaysOn());
+}
+
 TEST(DeadClients, MayOnlyHaveBeenStopped) {
   TestServer server(256, MINUTE);
   Victim victim("victim");

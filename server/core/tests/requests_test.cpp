@@ -294,7 +294,7 @@ TEST(NotifyChannelTest, LateAnswerIsNotTakenForTheNext) {
   const auto client = listener.Accept();
   int result = 0;
   channel.ClientNotify(3, "x", kBufferSizeCallback, true, 64, &result);
-  EXPECT_EQ(result, -1);
+  EXPECT_EQ(result, NO_ANSWER);
   for (const int answer : {11, 22}) {
     JackResult late;
     late.fResult = answer;

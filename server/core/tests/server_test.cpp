@@ -148,6 +148,18 @@ TEST_P(ServerTest, FreewheelGivesBackWhatItFound) {
   EXPECT_TRUE(newcomer.IsConnectedTo("player:in"));
 }
 
+TEST_P(ServerTest, FreewheelEndsWithWhoTurnedItOn) {
+  Player player("player");
+  ASSERT_EQ(player.Connect("player:out", "alsa_pcm:playback_1"), 0);
+  {
+    Player exporter("exporter"), visitor("visitor");
+    ASSERT_EQ(jack_set_freewheel(exporter.Get(), 1), 0);
+  }
+  EXPECT_EQ(player.freewheel, 0);
+  EXPECT_TRUE(player.IsConnectedTo("alsa_pcm:playback_1"));
+  player.AwaitCycles(5);
+}
+
 TEST_P(ServerTest, PeriodCanChangeAtAnyTime) {
   Player player("player");
   const auto change = [&](jack_nframes_t frames) {

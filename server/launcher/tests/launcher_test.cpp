@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -58,9 +60,10 @@ class Launcher {
     return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
   }
   int Stop(int signal) {
-    kill(pid_, signal);
+    Signal(signal);
     return Wait();
   }
+  void Signal(int signal) const { kill(pid_, signal); }
   bool HasEnded() const {
     siginfo_t info = {};
     return waitid(P_PID, pid_, &info, WEXITED | WNOHANG | WNOWAIT) == 0 && info.si_pid == pid_;
@@ -92,7 +95,7 @@ std::vector<std::string> FilesLeft() {
 }
 
 TEST(Launcher, RunsQuietlyUntilItIsStopped) {
-  for (const int signal : {SIGINT, SIGTERM}) {
+  for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
     Launcher server(TIMER);
     ASSERT_TRUE(WaitFor(Launcher::Serves));
     Launcher second(TIMER);
@@ -103,6 +106,35 @@ TEST(Launcher, RunsQuietlyUntilItIsStopped) {
     EXPECT_EQ(server.Output(), "");
     EXPECT_THAT(FilesLeft(), testing::ElementsAre("jack-shm-registry"));
   }
+}
+
+TEST(Launcher, OutlivesItsTerminalUnderNohup) {
+  Launcher server(TIMER, {"nohup"});
+  ASSERT_TRUE(WaitFor(Launcher::Serves));
+  server.Signal(SIGHUP);
+  EXPECT_EQ(Launcher(TIMER).Wait(), 1);  // it is running already
+  EXPECT_TRUE(Launcher::Serves());
+  EXPECT_EQ(server.Stop(SIGTERM), 0);
+}
+
+TEST(Launcher, NamesTheOwnerOfWhatIsInItsWay) {
+  constexpr uid_t kDaemon = 1, kNobody = 65534;
+  constexpr char kSocket[] = "/dev/shm/jack_0";
+  std::ofstream("/dev/shm/jack-shm-registry");
+  const int fd = socket(AF_UNIX, SOCK_STREAM, 0);
+  constexpr sockaddr_un kAddress = {.sun_family = AF_UNIX, .sun_path = "/dev/shm/jack_0"};
+  ASSERT_EQ(bind(fd, reinterpret_cast<const sockaddr*>(&kAddress), sizeof kAddress), 0);
+  close(fd);
+  // Only a file's owner and the folder's may remove it.
+  if (chown(kSocket, kDaemon, 0) < 0 || chown("/dev/shm", kNobody, 0) < 0) {
+    fs::remove(kSocket);
+    GTEST_SKIP() << "only root can give files away";
+  }
+  Launcher server(TIMER, {"setpriv", "--inh-caps=-all", "--bounding-set=-all"});
+  EXPECT_EQ(server.Wait(), 1);
+  EXPECT_THAT(server.Output(), HasSubstr("/dev/shm/jack_0 is in the way: the user daemon"));
+  EXPECT_EQ(chown("/dev/shm", 0, 0), 0);
+  fs::remove(kSocket);
 }
 
 TEST(Launcher, StartsAfterOneThatWasKilled) {
@@ -124,8 +156,12 @@ TEST(Launcher, SaysWhyItCannotStart) {
     const char* output;
   } cases[] = {
       {{"-h"}, 0, "Usage: tessaly"},
-      {{}, 1, "no driver was named"},
-      {{"-S", "-d", "kazoo"}, 1, "tessaly: unknown driver 'kazoo'"},
+      {{"-h"}, 0, "Drivers: alsa, portaudio, timer\n"},
+      {{}, 1, "no driver was named; use -d with one of these: alsa, portaudio, timer"},
+      {{"-S", "-d", "kazoo"},
+       1,
+       "tessaly: unknown driver 'kazoo'; there are: alsa, portaudio, timer"},
+      {{"-p", "256", "-d", "timer", "-h"}, 0, "put it behind the driver's name: -d DRIVER -p 256"},
       {{"-X", "-d", "timer"}, 1, "unknown option character X"},
       {{"-P", "1000", "-d", "timer"}, 1, "option -P needs a number from 1 to 99, not '1000'"},
       {{"-d", "timer", "-h"}, 0, "--period"},
