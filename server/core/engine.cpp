@@ -491,7 +491,12 @@ int JackEngine::Tell(int receiver, int refnum, const char* name, int event, int 
   }
   JackClientInterface* client = fClientTable[receiver];
   const int answer = client->ClientNotify(refnum, name, event, sync, value);
-  return IsLost(client) ? 0 : answer;
+  const bool lost = IsLost(client);
+  if (answer == NO_ANSWER && (event == kAddClient || lost)) {
+    GiveUp(receiver);
+    return 0;
+  }
+  return lost ? 0 : answer;
 }
 
 void JackEngine::GiveUp(int refnum) {
@@ -529,10 +534,7 @@ int JackEngine::NotifyAddClient(JackClientInterface* newClient, const char* name
     if (!fClientTable[i]) {
       continue;
     }
-    const int answer = Tell(i, refnum, name, kAddClient, true, 0);
-    if (answer == NO_ANSWER) {
-      GiveUp(i);
-    } else if (answer < 0) {
+    if (Tell(i, refnum, name, kAddClient, true, 0) < 0) {
       jack_error("NotifyAddClient old_client fails name = %s", fNames[i]);
       return -1;
     }

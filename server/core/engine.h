@@ -120,8 +120,9 @@ class JackEngine {
   /// Takes a member out of the graph, from the next cycle on.
   void LeaveGraph(int refnum);
 
-  /// Tells one client about another one and answers what it answers; 0 for one that has ended or
-  /// was given up.
+  /// Tells one client about another one and answers what it answers; 0 for one that has ended. One
+  /// that ignores a newcomer, or has read nothing for so long that it can't be told more, is given
+  /// up.
   int Tell(int receiver, int refnum, const char* name, int event, int sync, int value);
   /// Lets the others go on without a client that has not gone.
   void GiveUp(int refnum);

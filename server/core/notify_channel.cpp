@@ -67,6 +67,7 @@ void JackSocketNotifyChannel::ClientNotify(int refnum, const char* name, int not
   }
   if (written < 0) {
     jack_error("Could not write notification");
+    *result = fNotifySocket.TimedOut() ? NO_ANSWER : -1;
     fNotifySocket.Close();
     return;
   }

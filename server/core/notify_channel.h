@@ -3,9 +3,9 @@
 #include "common/channels.h"
 #include "common/sockets.h"
 
-/// The connection to one client's notification socket. A client that can't be written to or that
-/// breaks the connection gets no more notifications; one that only answers late keeps it. Nobody
-/// waits for one that has been stopped: it answers when it goes on.
+/// The connection to one client's notification socket. A client that has no more room for
+/// notifications or that breaks the connection gets no more; one that only answers late keeps it.
+/// Nobody waits for one that has been stopped: it answers when it goes on.
 class JackSocketNotifyChannel : public JackNotifyChannelInterface {
  public:
   int Open(const char* name) override;

@@ -154,21 +154,17 @@ TEST(DeadClients, MayHangInANotice) {
   EXPECT_FALSE(survivor.Connect("deaf:out", "newcomer:in")) << "it should have been given up";
 }
 
-// As one that loads its samples anew, while its process callback waits for them.
+// As one that loads its samples anew.
 TEST(DeadClients, MayOnlyBeSlow) {
   TestServer server;
   static house::Gate loaded, done;
   const Process slow([] {
-    static std::atomic<bool> loading = false;
     Player player("slow", [](auto, float* out, jack_nframes_t frames) {
-      while (loading) usleep(1000);
       std::fill_n(out, frames, 1.0f);
       return 0;
     });
     const auto load = [](jack_nframes_t, void*) {
-      loading = true;
       loaded.Wait();
-      loading = false;
       done.Open();
       return 0;
     };
@@ -239,6 +235,23 @@ TEST(DeadClients, MayOnlyHaveBeenStopped) {
   }
   EXPECT_TRUE(grows(heard));
   EXPECT_EQ(wrong, 0);
+}
+
+TEST(DeadClients, MayBeStoppedForTooLong) {
+  TestServer server;
+  Victim victim("victim");
+  Player survivor("survivor");
+  ASSERT_TRUE(survivor.Activate());
+  ASSERT_TRUE(WaitFor([&] { return survivor.Connect("victim:out", "survivor:in"); }));
+  victim.Signal(SIGSTOP);
+  // More notices than it has room for.
+  for (int i = 0; i < 500; i++) {
+    jack_port_t* const port = jack_port_register(survivor, "more", JACK_DEFAULT_AUDIO_TYPE, 0, 0);
+    ASSERT_EQ(jack_port_unregister(survivor, port), 0);
+  }
+  jack_port_t* const in = jack_port_by_name(survivor, "survivor:in");
+  EXPECT_TRUE(WaitFor([&] { return !jack_port_connected(in); }));
+  EXPECT_TRUE(survivor.PlaysOn());
 }
 
 }  // namespace

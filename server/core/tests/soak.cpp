@@ -1,6 +1,6 @@
-// Kills clients at random for a given time, half a minute by default, and prints how many periods
-// those lost that were left alone. Some are lost to the machine's own scheduling: these are counted
-// in the phases in which nobody is killed.
+// Stops and kills clients at random for a given time, half a minute by default, and prints how many
+// periods those lost that were left alone. Some are lost to the machine's own scheduling: these are
+// counted in the phases in which nobody is killed.
 //   HOUSE_BUILD=build testing/private-space build/tests/soak [SECONDS]
 
 #include <sys/mman.h>
@@ -37,7 +37,8 @@ void PlayVictim(const std::string& name, const char* listener) {
   for (;;) pause();
 }
 
-/// Each victim dies at any moment between its birth and half a second later.
+/// Each victim dies at any moment between its birth and half a second later. Some are stopped
+/// before, and go on or don't.
 void Kill(Shared* shared) {
   std::mt19937 random(1);
   for (int number = 0;; number++) {
@@ -49,7 +50,10 @@ void Kill(Shared* shared) {
       victims[i] = std::make_unique<Process>([=] { PlayVictim(name, listener); });
     }
     for (auto& victim : victims) {
-      usleep(random() % 125'000);
+      for (const int signal : {SIGSTOP, SIGCONT, SIGSTOP}) {
+        usleep(random() % 42'000);
+        victims[random() % VICTIMS]->Signal(signal);
+      }
       const jack_time_t killed = GetMicroSeconds();
       victim->End(SIGKILL);
       const int took = static_cast<int>(GetMicroSeconds() - killed) / 1000;
