@@ -133,7 +133,12 @@ int JackConnectionManager::GetOutputRefNum(jack_port_id_t port) const {
   return -1;
 }
 
+// A port may have lost its owner (-1) when a client wrote into the lists.
+
 void JackConnectionManager::DirectConnect(int ref1, int ref2) {
+  if (ref1 < 0 || ref2 < 0) {
+    return;
+  }
   const jack_int_t edges = fConnectionRef[ref1][ref2];
   fConnectionRef[ref1][ref2] = edges + 1;
   if (edges == 0) {
@@ -143,6 +148,9 @@ void JackConnectionManager::DirectConnect(int ref1, int ref2) {
 }
 
 void JackConnectionManager::DirectDisconnect(int ref1, int ref2) {
+  if (ref1 < 0 || ref2 < 0) {
+    return;
+  }
   const jack_int_t edges = fConnectionRef[ref1][ref2];
   if (edges == 0) {
     return;

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <cstring>
 #include <memory>
 #include <random>
 #include <string>
@@ -354,6 +355,29 @@ TEST_F(GraphTest, PortsNamesAndMonitoring) {
 }
 
 // The driver, eight clients and the server's request thread, as in a running system.
+// The connections lie where every client can write.
+TEST_F(GraphTest, SurvivesWildWrites) {
+  const jack_port_id_t in = In(3), out = Out(4);
+  using Connections = JackAtomicState<JackConnectionManager>;
+  char* const bytes = reinterpret_cast<char*>(static_cast<Connections*>(&graph));
+  std::mt19937 random(1);
+  for (int round = 0; round < 2000; round++) {
+    for (int i = 0; i < 100; i++) {
+      const unsigned values[] = {0, 1, CONNECTION_NUM + 1, 0xffffffff, unsigned(random())};
+      memcpy(bytes + random() % (sizeof(Connections) / 4) * 4, &values[random() % 5], 4);
+    }
+    graph.Activate(3);
+    graph.Connect(out, in);
+    graph.RunNextGraph();
+    graph.ResumeRefNum(FREEWHEEL, table);
+    graph.GetBuffer(in, 64);
+    graph.Disconnect(out, in);
+    graph.Deactivate(3);
+    graph.RemovePort(3, in);
+    graph.InitRefNum(3);
+  }
+}
+
 TEST_F(GraphTest, RunsWhileItIsChanged) {
   constexpr int CLIENTS = 8, CYCLES = 2000, FRAMES = 16;
   std::vector<jack_port_id_t> ins, outs;
