@@ -114,7 +114,6 @@ void JackServer::LockMemory() {
 int JackServer::Close() {
   JackLog("JackServer::Close\n");
   fChannel->Close();
-  fFreewheelClient = NO_CLIENT;  // the sound card need not come back for the last seconds
   if (fAudioDriver) {
     fAudioDriver->Detach();
     fLoopbackDriver->Detach();
@@ -218,7 +217,7 @@ int JackServer::SetFreewheel(bool onoff, int refnum) {
 }
 
 void JackServer::ClientLeft(int refnum) {
-  if (refnum == fFreewheelClient) {
+  if (refnum == fFreewheelClient && fRunning) {  // not while the drivers change or the server ends
     SetFreewheel(false, refnum);
   }
 }

@@ -114,9 +114,9 @@ ServerCommand ParseServerOptions(const std::vector<std::string>& arguments,
         valid = ReadNumber(letter, &portMax);
         if (valid) {
           fprintf(stderr,
-                  "tessaly: -p before -d is the number of ports, which is fixed. For periods of %d "
-                  "frames put it behind the driver's name: -d DRIVER -p %d\n",
-                  portMax, portMax);
+                  "tessaly: -p before -d is the number of ports, which is fixed; the frames of a "
+                  "period go behind the driver's name: -d DRIVER -p %d\n",
+                  portMax);
         }
         break;
       case 'm':

@@ -76,10 +76,7 @@ void JackServerGlobals::Destroy() {
 }
 
 const JSList* JackServerGlobals::GetDrivers() {
-  static const JSList* drivers = nullptr;
-  if (!drivers) {
-    drivers = jack_drivers_load(nullptr);
-  }
+  static const JSList* const drivers = jack_drivers_load(nullptr);
   return drivers;
 }
 

@@ -8,14 +8,15 @@
 
 #include <algorithm>
 
+#include "common/process.h"
 #include "common/time.h"
 #include "core/thread_state.h"
 
 namespace {
 
-// Events: the end of a client's process has the client's refnum, and
+// Numbers of events. The end of a client's process has the client's refnum.
 constexpr int kWake = -1;
-constexpr int kTurn = CLIENT_NUM;  // plus the refnum
+constexpr int kTurn = CLIENT_NUM;  // plus the refnum: it's the turn of who is absent
 
 constexpr jack_time_t kForever = UINT64_MAX;
 
@@ -67,7 +68,7 @@ void StandIn::Watch(int refnum, JackClientControl* control, int process) {
   client.process = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
   if (client.process >= 0) {
     AddEvent(fEvents, client.process, refnum);
-  } else {
+  } else if (!ProcessLives(process)) {
     Replace(refnum, kForever);
   }
 }
@@ -117,7 +118,7 @@ void StandIn::LookForIdle() {
 }
 
 bool StandIn::IsIdle(const Client& client) {
-  const int thread = client.process >= 0 ? int{client.control->fThread} : 0;
+  const int thread = client.id != 0 ? int{client.control->fThread} : 0;
   return thread != 0 && GetThreadState(client.id, thread) != ThreadState::Runs;
 }
 

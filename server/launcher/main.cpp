@@ -28,10 +28,9 @@ int main(int argc, char** argv) {
   sigemptyset(&signals);
   sigaddset(&signals, SIGINT);
   sigaddset(&signals, SIGTERM);
+  // Under nohup it is ignored, but sigwait would get it all the same.
   struct sigaction hang_up;
-  sigaction(SIGHUP, nullptr, &hang_up);
-  if (hang_up.sa_handler !=
-      SIG_IGN) {  // else it runs under nohup, and sigwait would get it all the same
+  if (sigaction(SIGHUP, nullptr, &hang_up) == 0 && hang_up.sa_handler != SIG_IGN) {
     sigaddset(&signals, SIGHUP);
   }
   sigprocmask(SIG_BLOCK, &signals, nullptr);

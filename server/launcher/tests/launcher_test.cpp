@@ -120,7 +120,6 @@ TEST(Launcher, OutlivesItsTerminalUnderNohup) {
 TEST(Launcher, NamesTheOwnerOfWhatIsInItsWay) {
   constexpr uid_t kDaemon = 1, kNobody = 65534;
   constexpr char kSocket[] = "/dev/shm/jack_0";
-  std::ofstream("/dev/shm/jack-shm-registry");
   const int fd = socket(AF_UNIX, SOCK_STREAM, 0);
   constexpr sockaddr_un kAddress = {.sun_family = AF_UNIX, .sun_path = "/dev/shm/jack_0"};
   ASSERT_EQ(bind(fd, reinterpret_cast<const sockaddr*>(&kAddress), sizeof kAddress), 0);
@@ -161,7 +160,7 @@ TEST(Launcher, SaysWhyItCannotStart) {
       {{"-S", "-d", "kazoo"},
        1,
        "tessaly: unknown driver 'kazoo'; there are: alsa, portaudio, timer"},
-      {{"-p", "256", "-d", "timer", "-h"}, 0, "put it behind the driver's name: -d DRIVER -p 256"},
+      {{"-p", "256", "-d", "timer", "-h"}, 0, "go behind the driver's name: -d DRIVER -p 256"},
       {{"-X", "-d", "timer"}, 1, "unknown option character X"},
       {{"-P", "1000", "-d", "timer"}, 1, "option -P needs a number from 1 to 99, not '1000'"},
       {{"-d", "timer", "-h"}, 0, "--period"},
