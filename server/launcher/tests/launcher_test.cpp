@@ -205,8 +205,8 @@ TEST(Launcher, SurvivesAnyDriverOptions) {
 
 TEST(Launcher, WorksForAUserWithoutRights) {
   // Not as another user, who may be unable to read the build folder.
-  const Launcher server({"-R", "-S", "-d", "timer"},
-                        {"setpriv", "--inh-caps=-all", "--bounding-set=-all"});
+  const Launcher server({"-R", "-S", "-d", "timer"}, {"setpriv", "--inh-caps=-sys_nice,-ipc_lock",
+                                                      "--bounding-set=-sys_nice,-ipc_lock"});
   ASSERT_TRUE(WaitFor(Launcher::Serves));
   const std::string warning = server.Output();
   EXPECT_THAT(warning, HasSubstr("no right to real-time scheduling"));
