@@ -45,8 +45,15 @@ struct Line {
   int unserved = 0;
 };
 
+/// What a device does at some time.
+struct Event {
+  const Model* device;
+  std::function<void()> function;
+};
+
 std::array<Line, IRQ_COUNT> lines;
-std::multimap<uint64_t, std::function<void()>> events;
+std::multimap<uint64_t, Event> events;
+const Model* at_work = nullptr;
 std::vector<Timer*> timers;
 std::deque<std::function<void()>> processes;
 uint64_t time_now = 0;
@@ -64,6 +71,7 @@ constexpr int MOST_UNSERVED = 1000, MOST_POSTPONED = 64;
 uint64_t KeyOf(int irq, const void* context) { return key_of(context) * IRQ_COUNT + irq; }
 
 void Serve(int irq, Line& line) {
+  const std::vector<const Model*> devices = line.devices;
   const bool was_active = line.active;
   line.risen = false;
   serving = line.running = true;
@@ -74,7 +82,9 @@ void Serve(int irq, Line& line) {
   interrupts_on = true;
   if (handled) {
     line.unserved = 0;
-  } else if (was_active && !line.active) {
+  } else if (was_active && !line.active && std::ranges::none_of(devices, [](const Model* device) {
+               return is_silent(*device);
+             })) {
     finding("interrupt %d was served, but its handler says that it wasn't its own", irq);
   } else if (line.active && ++line.unserved == MOST_UNSERVED) {
     finding("nobody serves interrupt %d; it is switched off", irq);
@@ -140,7 +150,7 @@ uint64_t now() { return time_now; }
 uint32_t ticks() { return static_cast<uint32_t>(time_now / 1000); }
 
 void after(uint64_t microseconds, std::function<void()> function) {
-  events.emplace(time_now + microseconds, std::move(function));
+  events.emplace(time_now + microseconds, Event{at_work, std::move(function)});
 }
 
 void advance(uint64_t microseconds) {
@@ -153,10 +163,14 @@ void advance(uint64_t microseconds) {
     RunInterrupts();  // the last moment before the device does something else
     if (time_now != before) continue;
     if (NextEvent() > time_now) continue;  // it was a timer
-    const std::function<void()> event = std::move(events.extract(events.begin()).mapped());
-    const bool outer = std::exchange(in_model, true);
-    event();
-    in_model = outer;
+    const Event event = std::move(events.extract(events.begin()).mapped());
+    if (event.device && is_silent(*event.device)) continue;
+    {
+      const AtWork working(event.device);
+      const bool outer = std::exchange(in_model, true);
+      event.function();
+      in_model = outer;
+    }
     if (!settings.late_interrupts) RunInterrupts();
   }
   time_now = std::max(time_now, target);
@@ -202,6 +216,9 @@ bool sleep_until(const std::function<bool()>& condition, uint64_t microseconds, 
     advance(std::max(next, time_now) - time_now);
   }
 }
+
+AtWork::AtWork(const Model* device) : before_(std::exchange(at_work, device)) {}
+AtWork::~AtWork() { at_work = before_; }
 
 void start_process(std::function<void()> work) { processes.push_back(std::move(work)); }
 
@@ -324,6 +341,13 @@ void set_interrupt(const Model& device, int irq, bool active, Trigger trigger) {
     line.risen = true;
   }
   any_waits |= line.active || line.risen;
+}
+
+void release_pins(const Model& device) {
+  for (Line& line : lines) {
+    std::erase(line.devices, &device);
+    if (line.devices.empty()) line.active = false;
+  }
 }
 
 void stray_interrupt(int irq) { lines.at(irq).risen = any_waits = true; }

@@ -52,6 +52,30 @@ bool sleep_until(const std::function<bool()>& condition, uint64_t microseconds, 
 /// Work of another process, which may sleep itself. It runs when this one sleeps.
 void start_process(std::function<void()> work);
 
+// Devices that stop answering.
+
+class Model;
+
+/// How its registers read then: as they did last, or all ones.
+enum class Silence { FROZEN, GONE };
+/// The device is dead after so many more accesses: its pin falls, and it does nothing any more.
+void silence(const Model& device, Silence how, uint64_t accesses);
+bool is_silent(const Model& device);
+/// Its interrupt pins fall.
+void release_pins(const Model& device);
+
+/// For a block in which a device does something: what it plans there ends with it.
+class AtWork {
+ public:
+  explicit AtWork(const Model* device);
+  ~AtWork();
+  AtWork(const AtWork&) = delete;
+  AtWork& operator=(const AtWork&) = delete;
+
+ private:
+  const Model* const before_;
+};
+
 // Modules.
 
 /// 0, or a negative error number: the file can't be loaded, doesn't know a parameter, or refuses.

@@ -24,15 +24,22 @@ struct Occupied : Range {
 };
 
 constexpr uint32_t PAUSE_PORT = 0x80;
-constexpr int MOST_POLLS = 1'000'000;
+constexpr int MOST_POLLS = 4'000'000;
 /// Device memory as drivers see it lies where no other pointer does.
 constexpr uintptr_t MAPPED = uintptr_t{0x6B} << 56;
 
+/// A device that stops answering.
+struct Silent {
+  Silence how;
+  uint64_t accesses_left;
+};
+
 std::vector<Occupied> occupied;
+std::map<const Model*, Silent> silent;
 std::vector<Range> claims, mapped_ranges;
 uint64_t accesses = 0;
-std::map<uint32_t, uint32_t> last_read;  ///< since the last write
-int same_reads = 0;
+std::map<uint32_t, uint32_t> last_read;
+int same_reads = 0;  ///< since the last write
 
 Model* ModelAt(uint32_t address) {
   for (const Occupied& range : occupied) {
@@ -59,10 +66,31 @@ void CheckAccess(uint32_t address) {
             address);
 }
 
+/// Lets the device do something for the driver. False when it is dead.
+template <typename Function>
+bool Ask(Model& model, Function access) {
+  if (is_silent(model)) return false;
+  {
+    const AtWork working(&model);
+    access();
+  }
+  const auto found = silent.find(&model);
+  if (found != silent.end() && --found->second.accesses_left == 0) release_pins(model);
+  return true;
+}
+
+uint32_t ReadModel(Model& model, uint32_t address, int size) {
+  uint32_t value;
+  if (Ask(model, [&] { value = model.read(address, size); })) return value;
+  const auto last = last_read.find(address);
+  if (silent.at(&model).how == Silence::GONE) return UINT32_MAX;
+  return last != last_read.end() ? last->second : 0;
+}
+
 uint32_t Read(uint32_t address, int size) {
   CheckAccess(address);
   Model* const model = ModelAt(address);
-  uint32_t value = model ? model->read(address, size) : UINT32_MAX;
+  uint32_t value = model ? ReadModel(*model, address, size) : UINT32_MAX;
   if (size < 4) value &= (1u << 8 * size) - 1;
   // A driver that reads the same for ever waits for a device that has nothing more to do.
   const auto [last, first] = last_read.try_emplace(address, value);
@@ -77,7 +105,8 @@ uint32_t Read(uint32_t address, int size) {
 void Write(uint32_t address, int size, uint32_t value) {
   CheckAccess(address);
   same_reads = 0;
-  if (Model* const model = ModelAt(address)) model->write(address, size, value);
+  if (Model* const model = ModelAt(address))
+    Ask(*model, [&] { model->write(address, size, value); });
   advance(1);
   checkpoint();
 }
@@ -119,6 +148,16 @@ void occupy(Model& model, uint32_t first, uint32_t size) {
 
 void vacate(uint32_t first, uint32_t size) {
   std::erase_if(occupied, [&](const Occupied& range) { return range.Meets({first, size}); });
+}
+
+void silence(const Model& device, Silence how, uint64_t accesses) {
+  silent[&device] = {how, accesses};
+  if (accesses == 0) release_pins(device);
+}
+
+bool is_silent(const Model& device) {
+  const auto found = silent.find(&device);
+  return found != silent.end() && found->second.accesses_left == 0;
 }
 
 uint64_t take_access_count() { return std::exchange(accesses, 0); }

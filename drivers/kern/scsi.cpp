@@ -25,8 +25,8 @@ struct BlockDevice {
 
 namespace {
 
-constexpr uint32_t SECTOR = 512, TIME_OUT = 30000;  // ms
-constexpr uint32_t CHECK_CONDITION = 2, HOST_TIME_OUT = 3u << 16;
+constexpr uint32_t SECTOR = 512, TIME_OUT = 30000, LAST_TIME_OUT = 120000;  // ms
+constexpr uint32_t CHECK_CONDITION = 2, NO_CONNECT = 1u << 16, HOST_TIME_OUT = 3u << 16;
 constexpr int MOST_TRIES = 6;
 constexpr unsigned DEFAULT_MAX_SECTORS = 1024;
 constexpr size_t REMEMBERED = 4096;
@@ -46,8 +46,9 @@ struct Request {
     DONE,       ///< the driver has said so
     TIMED_OUT,  ///< and may still be at it
     GIVEN_UP,   ///< no error handler could end it: it ends with the driver's `done`
+    LOST,       ///< that never came either. The device may still write to its memory
     ENDED,
-    FORGOTTEN  ///< ended by an error handler; a late `done` may still come
+    FORGOTTEN  ///< ended without the driver; a late `done` may still come
   } state = WAITING;
   bool came_late = false;  ///< `done` after the time-out
 };
@@ -65,6 +66,8 @@ struct Host : ScsiHost {
   std::deque<std::unique_ptr<Request>> past;     ///< for drivers that finish one twice
   std::deque<Request*> waiting;
   int running = 0;
+  uint32_t last_done = 0;  ///< ticks
+  bool is_dead = false;    ///< what was sent is lost, and nothing else has come back since
   bool is_added = false, is_legacy = false, works = false, recovers = false, pauses = false;
 };
 
@@ -100,6 +103,7 @@ void WakeUp(Host& host) {
 /// What drivers call when a command is finished.
 void Done(ScsiCommand* command) {
   Request& request = RequestOf(command);
+  HostOf(request).last_done = ticks();
   switch (request.state) {
     case Request::GIVEN_UP:
       request.command.result = HOST_TIME_OUT;
@@ -111,6 +115,7 @@ void Done(ScsiCommand* command) {
     case Request::TIMED_OUT:
       request.came_late = true;
       break;
+    case Request::LOST:
     case Request::FORGOTTEN:
       break;
     default:
@@ -120,13 +125,14 @@ void Done(ScsiCommand* command) {
 
 void End(Request& request, Request::State state = Request::ENDED) {
   Host& host = HostOf(request);
+  const bool has_memory = request.state != Request::LOST;
   request.timer.stop();
   request.state = state;
   --host.running;
   --UnitOf(request).running;
   const auto finish = std::move(request.finish);
   finish(request);
-  request.pieces.clear();
+  if (has_memory) request.pieces.clear();
   const auto place = std::find_if(host.requests.begin(), host.requests.end(),
                                   [&](const auto& other) { return other.get() == &request; });
   host.past.push_back(std::move(*place));
@@ -140,11 +146,16 @@ void Send(Host& host, Request& request) {
   request.command.serial_number = ++serial_number;
   ++host.running;
   ++UnitOf(request).running;
+  if (host.is_dead) {
+    request.command.result = NO_CONNECT;
+    request.state = Request::DONE;
+    return WakeUp(host);
+  }
   request.timer.set_up(
       [](void* context) {
         auto& late = *static_cast<Request*>(context);
-        if (late.state != Request::SENT) return;
-        late.state = Request::TIMED_OUT;
+        if (late.state != Request::SENT && late.state != Request::GIVEN_UP) return;
+        late.state = late.state == Request::SENT ? Request::TIMED_OUT : Request::LOST;
         WakeUp(HostOf(late));
       },
       &request);
@@ -217,12 +228,21 @@ void Recover(Host& host) {
   ask(calls.host_reset, any);
   for (Request* request : InState(host, Request::TIMED_OUT)) {
     request->state = Request::GIVEN_UP;
-    if (request->came_late) Done(&request->command);
+    if (request->came_late) {
+      Done(&request->command);
+    } else {
+      request->timer.start(ticks() + LAST_TIME_OUT);
+    }
   }
 }
 
 void Work(Host& host) {
   for (Request* request : InState(host, Request::DONE)) End(*request);
+  for (Request* request : InState(host, Request::LOST)) {
+    host.is_dead |= ticks() - host.last_done >= LAST_TIME_OUT;
+    request->command.result = HOST_TIME_OUT;
+    End(*request, Request::FORGOTTEN);
+  }
   if (host.recovers) return;
   if (!InState(host, Request::TIMED_OUT).empty()) {
     if (!InState(host, Request::SENT).empty()) return;  // they end, or time out, too

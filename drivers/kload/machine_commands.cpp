@@ -47,15 +47,24 @@ std::string Ioctl(Line& line) {
 
 std::string Dump(Line& line) { return WithoutLastNewline(NextModel(line).dump()); }
 
+/// "freeze" and "vanish" end any device; the other events are the models' own.
 std::string Poke(Line& line) {
   kern::Model& model = NextModel(line);
-  if (!model.poke(line.word())) throw Refusal{EINVAL};
+  const std::string event = line.word();
+  if (event == "freeze" || event == "vanish") {
+    kern::silence(model, event == "freeze" ? kern::Silence::FROZEN : kern::Silence::GONE, 0);
+    return {};
+  }
+  if (kern::is_silent(model)) throw Refusal{EIO};
+  const kern::AtWork working(&model);
+  if (!model.poke(event)) throw Refusal{EINVAL};
   return {};
 }
 
 std::string Wire(Line& line) {
   kern::Model& model = NextModel(line);
   if (const std::string text = line.word(); !text.empty()) {
+    const kern::AtWork working(&model);
     if (!model.receive(parse_hex(text))) throw Refusal{EINVAL};
     return {};
   }

@@ -53,9 +53,7 @@ void make_version(char out[7], const char* bytes, bool is_packed) {
   }
 }
 
-// The inquiry of older firmware, put where the newer one has the same things.
-constexpr uint32_t OLD_INQUIRY_SIZE = 166;
-
+/// The inquiry of older firmware, put where the newer one has the same things.
 void take_old_inquiry(mega_adapter& adapter, const uint8_t* inquiry) {
   ProductInfo& product = adapter.product;
   product.max_commands = inquiry[0];
@@ -74,27 +72,24 @@ void take_old_inquiry(mega_adapter& adapter, const uint8_t* inquiry) {
   }
 }
 
-/// Learns what the controller is. False when there is no memory for the answer.
+/// Learns what the controller is. False when it doesn't say that.
 bool mega_query_adapter(mega_adapter& adapter) {
   kern::ScsiHost& host = *adapter.host;
+  const uint8_t* const answer = adapter.buffer + INQUIRY_SIZE;  // behind the inquiry
+  const uint32_t answer_address = adapter.buffer_address + INQUIRY_SIZE;
   const MailboxHead enquiry = make_head(FIRMWARE, ENQUIRY_3, ENQUIRY_3_FULL);
   if (issue_scb_block(adapter, with_address(enquiry, adapter.buffer_address)) == 0) {
     adapter.has_40_drives = true;
-    const uint32_t address = kern::map_buffer(adapter.device, &adapter.product,
-                                              sizeof adapter.product, kern::Direction::FROM_DEVICE);
     const int status =
-        issue_scb_block(adapter, with_address(make_head(FIRMWARE, PRODUCT_INFO), address));
+        issue_scb_block(adapter, with_address(make_head(FIRMWARE, PRODUCT_INFO), answer_address));
     if (status != 0) kern::log("<4>megaraid: Product_info cmd failed with error: %d\n", status);
-    kern::unmap_buffer(adapter.device, address, sizeof adapter.product,
-                       kern::Direction::FROM_DEVICE);
+    adapter.product = *reinterpret_cast<const ProductInfo*>(answer);
+  } else if (issue_scb_block(adapter, with_address(make_head(ADAPTER_INQUIRY), answer_address)) ==
+             0) {
+    take_old_inquiry(adapter, answer);
   } else {
-    uint32_t address;
-    auto* const inquiry = static_cast<uint8_t*>(
-        kern::allocate_coherent(adapter.device, OLD_INQUIRY_SIZE, &address, kern::Wait::MAY_SLEEP));
-    if (!inquiry) return false;
-    issue_scb_block(adapter, with_address(make_head(ADAPTER_INQUIRY), address));
-    take_old_inquiry(adapter, inquiry);
-    kern::free_coherent(adapter.device, OLD_INQUIRY_SIZE, inquiry, address);
+    kern::log("<4>megaraid: inquiry failed.\n");
+    return false;
   }
 
   ProductInfo& product = adapter.product;
@@ -288,8 +283,10 @@ bool is_controller(kern::PciDevice* device) {
 
 void shut_down(mega_adapter& adapter) {
   kern::free_irq(adapter.device->irq, &adapter);
-  issue_scb_block(adapter, make_head(FLUSH_ADAPTER));
-  issue_scb_block(adapter, make_head(FLUSH_SYSTEM));
+  for (const Opcode flush : {FLUSH_ADAPTER, FLUSH_SYSTEM}) {
+    if (issue_scb_block(adapter, make_head(flush), LONGEST_COMMAND) < 0)
+      kern::log("<4>megaraid: the cache could not be flushed.\n");
+  }
   if (adapter.pend_cmds > 0) kern::log("<4>megaraid: pending commands!!\n");
   for (int i = 0; i < 11; ++i) kern::delay_milliseconds(1000);  // the cache is on its way
 }
@@ -388,6 +385,7 @@ int megaraid_probe_one(kern::PciDevice* device, const kern::PciId* id) {
   read_boot_drive(adapter);
   order_channels(adapter);
   adapter.can_delete_drives = issue_scb_block(adapter, make_head(MANAGE, SUPPORTS_DELETION)) == 0;
+  if (adapter.is_silent) return -ENODEV;
 
   kern::Undo free_records([&] { free_blocks(adapter); });
   if (!make_blocks(adapter)) return -ENODEV;
@@ -438,6 +436,7 @@ void megaraid_remove_one(kern::PciDevice* device) {
   } else {
     kern::release_ports(static_cast<uint32_t>(adapter.base), PORTS);
   }
+  forget_commands(adapter);
   free_blocks(adapter);
   remove_reports(adapter);
   kern::free_coherent(device, BUFFER_SIZE, adapter.buffer, adapter.buffer_address);
@@ -492,38 +491,42 @@ void ring_doorbell(mega_adapter& adapter) {
   kern::out8_pause(ISSUE, base + COMMAND_PORT);
 }
 
-int issue_scb_block(mega_adapter& adapter, const MailboxHead& head) {
+int issue_scb_block(mega_adapter& adapter, const MailboxHead& head, uint32_t most) {
+  if (adapter.is_silent) return -1;
   volatile Mailbox& mailbox = *adapter.mailbox;
-  for (int i = 0; mailbox.busy && i < 10000; ++i) {
-    kern::delay_microseconds(100);
-    kern::yield();
-  }
-  if (mailbox.busy) {
-    kern::log("<4>megaraid: Blocked mailbox......!!\n");
-    kern::delay_milliseconds(1);
+  const auto wait = [&](uint32_t milliseconds, auto condition) {
+    if (wait_briefly(condition)) return true;
+    for (; milliseconds > 0 && !condition(); --milliseconds) kern::sleep_milliseconds(1);
+    return milliseconds > 0;
+  };
+  const auto fail = [&] {
+    adapter.is_silent = true;
+    kern::log("<4>megaraid: the firmware doesn't answer.\n");
     return -1;
+  };
+  if (!wait(1000, [&] { return !mailbox.busy; })) {
+    kern::log("<4>megaraid: Blocked mailbox......!!\n");
+    return fail();
   }
   put_head(adapter, head, BLOCKING_ID);
+  mailbox.count = NONE_REPORTED;
+  mailbox.status = NONE_REPORTED;
   if (adapter.is_memory_mapped) {
-    mailbox.count = NONE_REPORTED;
-    mailbox.status = NONE_REPORTED;
     ring_doorbell(adapter);
-    while (mailbox.count == NONE_REPORTED) kern::delay_microseconds(1);
+    if (!wait(most, [&] { return mailbox.count != NONE_REPORTED; })) return fail();
     mailbox.count = NONE_REPORTED;
-    while (mailbox.poll != POLLED) kern::delay_microseconds(1);
+    if (!wait_briefly([&] { return mailbox.poll == POLLED; })) return fail();
     mailbox.poll = 0;
     mailbox.acknowledged = POLLED;
     kern::write32(adapter.mailbox_address | COMMAND_TAKEN, adapter.base + INBOUND);
-    while (kern::read32(adapter.base + INBOUND) & COMMAND_TAKEN) {
-    }
-    return mailbox.status;
+    return is_acknowledged(adapter) ? mailbox.status : fail();
   }
   const auto base = static_cast<uint32_t>(adapter.base);
   kern::out8_pause(INTERRUPTS_OFF, base + TOGGLE_PORT);
   kern::out8_pause(ISSUE, base + COMMAND_PORT);
   uint8_t state;
-  while (!((state = kern::in8_pause(base + STATUS_PORT)) & IS_VALID)) {
-  }
+  if (!wait(most, [&] { return ((state = kern::in8_pause(base + STATUS_PORT)) & IS_VALID) != 0; }))
+    return fail();
   kern::out8_pause(state, base + STATUS_PORT);
   kern::out8_pause(INTERRUPTS_ON, base + TOGGLE_PORT);
   kern::out8_pause(ACKNOWLEDGE, base + COMMAND_PORT);

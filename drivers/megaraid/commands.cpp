@@ -13,7 +13,6 @@ constexpr uint32_t BUS_BUSY = 0x20000, BAD_TARGET = 0x40000, ABORTED = 0x50000, 
 constexpr uint32_t CHECK_CONDITION = 2, RESERVATION_CONFLICT = 0x18;
 constexpr uint8_t HIDDEN = 0xF0;  ///< instead of the status of disks that belong to RAID drives
 constexpr int MOST_REPORTED = 46;
-constexpr uint32_t SECTOR = 512;
 constexpr uint32_t RESET_TIME_OUT = 30000;  // milliseconds
 
 enum ScsiOpcode : uint8_t {
@@ -366,6 +365,24 @@ uint32_t result_of(const mega_scb& block, uint8_t status) {
   }
 }
 
+/// What waits gets the drive's number as it is from now on.
+void renumber_pending(mega_adapter& adapter) {
+  for (mega_scb& block : adapter.pending_list) {
+    const bool is_transfer = block.head.command == READ_DRIVE || block.head.command == WRITE_DRIVE;
+    if (!(block.state & ISSUED) && is_transfer && block.head.drive < 0x80) block.head.drive += 0x80;
+  }
+}
+
+/// The firmware has deleted a drive, or hasn't: what waited for that goes on, even if the program
+/// no longer does.
+void finish_deletion(mega_adapter& adapter, uint8_t status) {
+  if (status == 0 && !adapter.reads_drive_map) {
+    adapter.reads_drive_map = true;
+    renumber_pending(adapter);
+  }
+  adapter.quiescent = false;
+}
+
 void complete_id(mega_adapter& adapter, uint8_t id, uint8_t status) {
   mega_scb* const block = id == INTERNAL_ID   ? &adapter.int_scb
                           : id < MAX_COMMANDS ? &adapter.blocks[id]
@@ -385,6 +402,8 @@ void complete_id(mega_adapter& adapter, uint8_t id, uint8_t status) {
     command->result = aborts ? ABORTED : WAS_RESET;
   } else if (id == INTERNAL_ID) {
     command->result = status;
+    if (block->head.command == MANAGE && (block->head.sectors & 0xFF) == DELETE_DRIVE)
+      finish_deletion(adapter, status);
   } else {
     if (is_hidden_disk(adapter, *command)) status = HIDDEN;
     command->result = result_of(*block, status);
@@ -405,7 +424,7 @@ bool take_completions(mega_adapter& adapter) {
     if (!(state & IS_VALID)) return false;
     kern::out8_pause(state, base + STATUS_PORT);
   }
-  while (mailbox.count == NONE_REPORTED) kern::delay_microseconds(1);
+  if (!wait_briefly([&] { return mailbox.count != NONE_REPORTED; })) return false;
   const int count = mailbox.count < MOST_REPORTED ? mailbox.count : MOST_REPORTED;
   mailbox.count = NONE_REPORTED;
   const uint8_t status = mailbox.status;
@@ -413,8 +432,7 @@ bool take_completions(mega_adapter& adapter) {
   for (int i = 0; i < count; ++i) ids[i] = mailbox.completed[i];
   if (adapter.is_memory_mapped) {
     kern::write32(COMMAND_TAKEN, adapter.base + INBOUND);
-    while (kern::read32(adapter.base + INBOUND) & COMMAND_TAKEN) {
-    }
+    is_acknowledged(adapter);
   } else {
     kern::out8_pause(ACKNOWLEDGE, base + COMMAND_PORT);
   }
@@ -455,17 +473,23 @@ void mega_internal_done(ScsiCommand* command) {
   adapter_of(command->device->host).int_completion.signal();
 }
 
+void free_lost_memory(mega_adapter& adapter) {
+  DmaMemory& lost = adapter.int_lost_memory;
+  if (lost.memory) kern::free_coherent(adapter.device, lost.size, lost.memory, lost.address);
+  lost = {};
+}
+
 /// False while the firmware still has one that nobody waits for. With the mutex.
-bool start_internal(mega_adapter& adapter, const MailboxHead& head, mega_pthru_record* record) {
+bool start_internal(mega_adapter& adapter, const MailboxHead& head) {
   if (adapter.int_is_lost && !adapter.int_completion.wait_for(0)) return false;
   adapter.int_is_lost = false;
+  free_lost_memory(adapter);
   mega_scb& block = adapter.int_scb;
   block = {};
   block.index = INTERNAL_ID;
   block.state = ACTIVE;
   block.command = &adapter.int_command;
   block.head = head;
-  block.record = record;
   adapter.int_device = {};
   adapter.int_device.host = adapter.host;
   adapter.int_command = {};
@@ -479,7 +503,7 @@ bool start_internal(mega_adapter& adapter, const MailboxHead& head, mega_pthru_r
 bool reset_reservations(mega_adapter& adapter) {
   if (!adapter.int_mtx.try_lock()) return false;
   bool is_done = false;
-  if (start_internal(adapter, make_head(CLUSTER, RESET_RESERVATIONS), nullptr)) {
+  if (start_internal(adapter, make_head(CLUSTER, RESET_RESERVATIONS))) {
     adapter.int_is_lost = !adapter.int_completion.wait_for(RESET_TIME_OUT);
     is_done = !adapter.int_is_lost && adapter.int_command.result == 0;
   }
@@ -536,20 +560,29 @@ int megaraid_reset(ScsiCommand* command) {
   return megaraid_abort_and_reset(adapter, command, RESET_REQUESTED);
 }
 
-int mega_internal_command(mega_adapter& adapter, mega_command& command, mega_pthru_record* record) {
+void forget_commands(mega_adapter& adapter) {
+  while (!adapter.pending_list.empty()) mega_free_scb(adapter, adapter.pending_list.front());
+  free_lost_memory(adapter);
+}
+
+int mega_internal_command(mega_adapter& adapter, mega_command& command, DmaArea* area) {
   const kern::MutexLocked locked(adapter.int_mtx);
-  if (!start_internal(adapter, command.head, record)) return -EIO;
-  adapter.int_completion.wait();
+  command.head.address = area ? area->address() : 0;
+  if (!start_internal(adapter, command.head)) return -EBUSY;
+  if (!adapter.int_completion.wait_for(LONGEST_COMMAND)) {
+    adapter.int_is_lost = true;
+    if (area) adapter.int_lost_memory = area->release();
+    return -EIO;
+  }
   command.status = static_cast<uint8_t>(adapter.int_command.result);
   return command.status;
 }
 
-bool mega_adapinq(mega_adapter& adapter, uint32_t address) {
+bool mega_adapinq(mega_adapter& adapter, DmaArea& area) {
   mega_command inquiry{adapter.has_40_drives ? make_head(FIRMWARE, ENQUIRY_3, ENQUIRY_3_FULL)
                                              : make_head(ADAPTER_INQUIRY),
                        0, 0, 0};
-  inquiry.head.address = address;
-  return mega_internal_command(adapter, inquiry) == 0;
+  return mega_internal_command(adapter, inquiry, &area) == 0;
 }
 
 }  // namespace megaraid

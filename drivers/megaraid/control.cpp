@@ -70,14 +70,6 @@ int mega_n_to_m(uint32_t argument, const mega_command& command) {
   return 0;
 }
 
-/// What waits gets the drive's number as it is from now on.
-void renumber_pending(mega_adapter& adapter) {
-  for (mega_scb& block : adapter.pending_list) {
-    const bool is_transfer = block.head.command == READ_DRIVE || block.head.command == WRITE_DRIVE;
-    if (!(block.state & ISSUED) && is_transfer && block.head.drive < 0x80) block.head.drive += 0x80;
-  }
-}
-
 int delete_drive(mega_adapter& adapter, uint32_t argument, const MailboxHead& head) {
   const int drive = head.sectors >> 8;
   if (!adapter.can_delete_drives) {
@@ -86,60 +78,68 @@ int delete_drive(mega_adapter& adapter, uint32_t argument, const MailboxHead& he
     return -EINVAL;
   }
   adapter.quiescent = true;
-  while (adapter.pend_cmds > 0) kern::sleep_milliseconds(1000);
+  for (uint32_t waited = 0; adapter.pend_cmds > 0 && waited < LONGEST_COMMAND; waited += 1000)
+    kern::sleep_milliseconds(1000);
   mega_command command{make_head(MANAGE, DELETE_DRIVE, static_cast<uint8_t>(drive)), 0, 0, 0};
-  const int status = mega_internal_command(adapter, command);
+  const int status =
+      adapter.pend_cmds > 0 ? -EBUSY : mega_internal_command(adapter, command, nullptr);
   if (status != 0) kern::log("<4>megaraid: Delete LD-%d failed.", drive);
-  {
+  if (status == -EBUSY) {  // the firmware knows nothing of it, and will not end it
     const kern::LockedIrq locked(adapter.lock);
-    if (status == 0 && !adapter.reads_drive_map) {
-      adapter.reads_drive_map = true;
-      renumber_pending(adapter);
-    }
     adapter.quiescent = false;
     run_pending(adapter);
   }
   return status != 0 ? status : mega_n_to_m(argument, command);
 }
 
+/// Whether the command moves sectors of a drive, whose number alone says how much that is.
+bool moves_sectors(const MailboxHead& head) {
+  return head.command == READ_DRIVE || head.command == WRITE_DRIVE ||
+         head.command == READ_DRIVE_64 || head.command == WRITE_DRIVE_64;
+}
+
 /// Sends a command with a buffer of its own in the place of the program's.
 int send_command(mega_adapter& adapter, uint32_t argument, const mega_user_ioctl& request,
                  uint32_t length) {
   mega_command command = request.command;
+  if (moves_sectors(command.head) && command.head.sectors * SECTOR > length) return -EINVAL;
   const uint32_t data = command.head.address;
-  const bool reads = request.output_length > 0, writes = request.input_length > 0;
-  const DmaArea area(adapter, length > 0 ? length : 1);
+  const bool reads = length > 0 && request.output_length > 0,
+             writes = length > 0 && request.input_length > 0;
+  // The firmware answers other commands with as much as it has to say.
+  DmaArea area(adapter, length > CONFIGURATION_SIZE ? length : CONFIGURATION_SIZE);
   if (!area.memory()) return -ENOMEM;
-  command.head.address = length > 0 ? area.address() : 0;
-  if (length > 0 && writes && !kern::copy_from_user(area.memory(), data, length)) return -EFAULT;
-  if (const int error = mega_internal_command(adapter, command); error < 0) return error;
+  command.head.segments = 0;  // the data is in one piece
+  if (writes && !kern::copy_from_user(area.memory(), data, length)) return -EFAULT;
+  if (const int error = mega_internal_command(adapter, command, &area); error < 0) return error;
   if (const int error = mega_n_to_m(argument, command); error != 0) return error;
-  return length > 0 && reads && !kern::copy_to_user(data, area.memory(), length) ? -EFAULT : 0;
+  return reads && !kern::copy_to_user(data, area.memory(), length) ? -EFAULT : 0;
 }
 
 /// The same for a SCSI command, whose record has the address of the data.
 int pass_through(mega_adapter& adapter, uint32_t argument, const mega_user_ioctl& request) {
   const uint32_t user_record = request.command.head.address;
-  const DmaArea area(adapter, sizeof(mega_pthru_record));
-  if (!area.memory()) return -ENOMEM;
-  auto& record = *reinterpret_cast<mega_pthru_record*>(area.memory());
+  mega_pthru_record record;
   if (!kern::copy_from_user(&record, user_record, sizeof record)) return -EFAULT;
+  if (record.cdb_length > sizeof record.cdb || record.sense_length > sizeof record.sense)
+    return -EINVAL;
   const uint32_t data = record.address, length = record.length;
-  const bool reads = request.output_length > 0, writes = request.input_length > 0;
-  const DmaArea buffer(adapter, length > 0 ? length : 1);
-  if (!buffer.memory()) return -ENOMEM;
+  const bool reads = length > 0 && request.output_length > 0,
+             writes = length > 0 && request.input_length > 0;
+  DmaArea area(adapter, sizeof record + size_t{length});
+  if (!area.memory()) return -ENOMEM;
+  uint8_t* const buffer = area.memory() + sizeof record;
   record.segments = 0;  // the data is in one piece
-  if (length > 0) {
-    record.address = buffer.address();
-    if (writes && !kern::copy_from_user(buffer.memory(), data, length)) return -EFAULT;
-  }
+  record.address = area.address() + sizeof record;
+  auto& sent = *reinterpret_cast<mega_pthru_record*>(area.memory());
+  sent = record;
+  if (writes && !kern::copy_from_user(buffer, data, length)) return -EFAULT;
   mega_command command = request.command;
-  command.head.address = area.address();
-  if (const int error = mega_internal_command(adapter, command, &record); error < 0) return error;
+  if (const int error = mega_internal_command(adapter, command, &area); error < 0) return error;
   if (const int error = mega_n_to_m(argument, command); error != 0) return error;
-  if (length > 0 && reads && !kern::copy_to_user(data, buffer.memory(), length)) return -EFAULT;
+  if (reads && !kern::copy_to_user(data, buffer, length)) return -EFAULT;
   const uint32_t sense = user_record + offsetof(mega_pthru_record, sense);
-  return kern::copy_to_user(sense, record.sense, SENSE_LENGTH) ? 0 : -EFAULT;
+  return kern::copy_to_user(sense, sent.sense, SENSE_LENGTH) ? 0 : -EFAULT;
 }
 
 bool begins_with(const char* text, const char* beginning, int length) {

@@ -17,7 +17,9 @@ namespace megaraid {
 using kern::ScsiCommand;
 
 constexpr int MAX_CONTROLLERS = 32, MAX_COMMANDS = 126, MAX_SEGMENTS = 64;
-constexpr uint32_t BUFFER_SIZE = 2048;
+constexpr uint32_t SECTOR = 512, INQUIRY_SIZE = 1024, BUFFER_SIZE = 2048;
+/// How long the firmware may take for what concerns disks or a full cache.
+constexpr uint32_t LONGEST_COMMAND = 300'000;  // milliseconds
 
 enum Opcode : uint8_t {
   READ_DRIVE = 0x01,
@@ -152,7 +154,15 @@ struct InquiryLayout {
   int rebuild_rate, battery, drives, drive_states, device_states;
 };
 constexpr InquiryLayout LAYOUT_40LD = {132, 136, 137, 353, 393}, LAYOUT_8LD = {1, 22, 24, 68, 76};
-constexpr uint32_t INQUIRY_SIZE = 1024;
+/// The longest of the configurations that the firmware answers with.
+constexpr uint32_t CONFIGURATION_SIZE = 23964;
+
+/// Memory for the controller and its driver.
+struct DmaMemory {
+  uint8_t* memory;
+  uint32_t address;
+  size_t size;
+};
 
 /// A controller, in the private data of its host.
 struct mega_adapter {
@@ -169,8 +179,9 @@ struct mega_adapter {
   uint32_t mailbox_address;
   void* mailbox_block;
   uint32_t mailbox_block_address;
-  uint8_t* buffer;  ///< for blocking commands
+  uint8_t* buffer;  ///< for blocking commands; later answers of theirs do no harm
   uint32_t buffer_address;
+  bool is_silent;  ///< it has never answered a blocking command
 
   mega_scb* blocks;
   int command_limit;
@@ -199,7 +210,8 @@ struct mega_adapter {
   ScsiCommand int_command;
   kern::ScsiDevice int_device;
   kern::Completion int_completion;
-  bool int_is_lost;  ///< the firmware has one that nobody waits for any more
+  bool int_is_lost;           ///< the firmware has one that nobody waits for any more
+  DmaMemory int_lost_memory;  ///< where its answer may still go
 
   kern::ProcEntry* proc_folder;
   uint32_t reports;  ///< a bit for each file that is in it
@@ -243,9 +255,9 @@ extern uint16_t max_sectors_per_io, max_mbox_busy_wait;
 
 // adapter.cpp
 
-/// Takes a command while nothing else runs, and waits for it. The firmware's status, 0 for success;
-/// -1 when the mailbox stays busy.
-int issue_scb_block(mega_adapter& adapter, const MailboxHead& head);
+/// Takes a command while nothing else runs, and waits for it, at most for so many milliseconds. The
+/// firmware's status, 0 for success; -1 when it doesn't answer.
+int issue_scb_block(mega_adapter& adapter, const MailboxHead& head, uint32_t most = 60'000);
 /// Posts the mailbox, whose head is ready.
 void ring_doorbell(mega_adapter& adapter);
 
@@ -257,13 +269,35 @@ int megaraid_reset(ScsiCommand* command);
 bool megaraid_isr(int irq, void* adapter);
 /// Posts what waits. With the adapter's lock.
 void run_pending(mega_adapter& adapter);
-/// Sends a command of the driver and sleeps until it is done. `record` goes with PASSTHROUGH. The
-/// firmware's status, which also stands in the command then; negative while the firmware doesn't
-/// answer.
-int mega_internal_command(mega_adapter& adapter, mega_command& command,
-                          mega_pthru_record* record = nullptr);
-/// The inquiry data, INQUIRY_SIZE bytes at that bus address.
-bool mega_adapinq(mega_adapter& adapter, uint32_t address);
+/// Gives back the memory of commands that the firmware has never ended, at the adapter's end.
+void forget_commands(mega_adapter& adapter);
+
+/// Memory that the controller can reach, whatever the device's own mask says.
+class DmaArea {
+ public:
+  DmaArea(const mega_adapter& adapter, size_t size);
+  ~DmaArea();
+  DmaArea(const DmaArea&) = delete;
+  DmaArea& operator=(const DmaArea&) = delete;
+
+  /// Null when there is none.
+  uint8_t* memory() const { return own_.memory; }
+  uint32_t address() const { return own_.address; }
+  /// Somebody else gives it back.
+  DmaMemory release();
+
+ private:
+  kern::PciDevice device_;
+  DmaMemory own_;
+};
+
+/// Sends a command of the driver and sleeps until it is done. All that the firmware reads and
+/// writes for it is in `area` (may be null), from the beginning on; with PASSTHROUGH that is the
+/// record. The firmware's status, which also stands in the command then. -EBUSY: it still has an
+/// earlier one, and never got this. -EIO: it doesn't answer, and keeps the area.
+int mega_internal_command(mega_adapter& adapter, mega_command& command, DmaArea* area);
+/// The inquiry data, INQUIRY_SIZE bytes.
+bool mega_adapinq(mega_adapter& adapter, DmaArea& area);
 
 // reports.cpp and control.cpp
 
@@ -273,24 +307,5 @@ const char* megaraid_info(kern::ScsiHost* host);
 int megaraid_biosparam(kern::ScsiDevice* device, kern::BlockDevice* disk, uint32_t sectors,
                        kern::DiskGeometry* out);
 extern const kern::CharacterDevice megadev_fops;
-
-/// Memory that the controller can reach, whatever the device's own mask says.
-class DmaArea {
- public:
-  DmaArea(const mega_adapter& adapter, uint32_t size);
-  ~DmaArea();
-  DmaArea(const DmaArea&) = delete;
-  DmaArea& operator=(const DmaArea&) = delete;
-
-  /// Null when there is none.
-  uint8_t* memory() const { return memory_; }
-  uint32_t address() const { return address_; }
-
- private:
-  kern::PciDevice device_;
-  const uint32_t size_;
-  uint32_t address_ = 0;
-  uint8_t* memory_;
-};
 
 }  // namespace megaraid

@@ -1,6 +1,8 @@
 // The two ways to reach the firmware: by device memory or by ports.
 #pragma once
 
+#include "drivers/kern/io.h"
+#include "drivers/kern/time.h"
 #include "drivers/megaraid/megaraid.h"
 
 namespace megaraid {
@@ -18,6 +20,21 @@ constexpr uint8_t IS_VALID = 0x40;
 
 // In the mailbox.
 constexpr uint8_t NONE_REPORTED = 0xFF, POLLED = 0x77;
+
+/// Waits for what the firmware does at once, but not for one that is dead.
+template <typename Condition>
+bool wait_briefly(Condition condition) {
+  for (int polls = 0; !condition(); ++polls) {
+    if (polls == 10'000) return false;
+    kern::delay_microseconds(1);
+  }
+  return true;
+}
+
+/// Whether the firmware has seen that we have what it reported in device memory.
+inline bool is_acknowledged(const mega_adapter& adapter) {
+  return wait_briefly([&] { return !(kern::read32(adapter.base + INBOUND) & COMMAND_TAKEN); });
+}
 
 /// Fills the mailbox, which must not be busy. Some commands go by the 64-bit address before it.
 inline void put_head(mega_adapter& adapter, const MailboxHead& head, int id) {

@@ -34,9 +34,9 @@ const InquiryLayout& layout_of(const mega_adapter& adapter) {
 /// Hands the controller's inquiry data to a report, or says why there is none.
 template <typename Function>
 void with_inquiry(mega_adapter& adapter, Page& page, Function report) {
-  const DmaArea inquiry(adapter, INQUIRY_SIZE);
+  DmaArea inquiry(adapter, INQUIRY_SIZE);
   if (!inquiry.memory()) return;
-  if (mega_adapinq(adapter, inquiry.address())) {
+  if (mega_adapinq(adapter, inquiry)) {
     report(inquiry.memory());
   } else {
     page.add("Adapter inquiry failed.\n");
@@ -116,25 +116,27 @@ void proc_battery(mega_adapter& adapter, Page& page) {
 
 // Physical devices.
 
-constexpr uint32_t SCSI_INQUIRY_SIZE = 256;
+/// A SCSI command, and the answer behind it.
+struct DeviceInquiry {
+  mega_pthru_record record;
+  uint8_t answer[256];
+};
 
 /// Asks a device what it is. False when none answers.
-bool inquire_device(mega_adapter& adapter, unsigned channel, unsigned target,
-                    const DmaArea& answer) {
-  const DmaArea area(adapter, sizeof(mega_pthru_record));
-  if (!area.memory()) return false;
-  auto& record = *reinterpret_cast<mega_pthru_record*>(area.memory());
+bool inquire_device(mega_adapter& adapter, unsigned channel, unsigned target, DmaArea& area) {
+  auto& inquiry = *reinterpret_cast<DeviceInquiry*>(area.memory());
+  inquiry = {};
+  mega_pthru_record& record = inquiry.record;
   record.flags = LONG_TIME_OUT | AUTOMATIC_SENSE;
   record.sense_length = SENSE_LENGTH;
   set_device(adapter, record, channel, target);
   record.cdb_length = 6;
   record.cdb[0] = 0x12;
   record.cdb[4] = 0xFF;
-  record.address = answer.address();
-  record.length = SCSI_INQUIRY_SIZE;
+  record.address = area.address() + static_cast<uint32_t>(offsetof(DeviceInquiry, answer));
+  record.length = sizeof inquiry.answer;
   mega_command command{make_head(PASSTHROUGH), 0, 0, 0};
-  command.head.address = area.address();
-  return mega_internal_command(adapter, command, &record) == 0;
+  return mega_internal_command(adapter, command, &area) == 0;
 }
 
 void add_inquiry(Page& page, const uint8_t* inquiry) {
@@ -170,19 +172,20 @@ const char* state_of_device(uint8_t state) {
 
 void report_channel(mega_adapter& adapter, Page& page, int channel) {
   with_inquiry(adapter, page, [&](const uint8_t* inquiry) {
-    const DmaArea answer(adapter, SCSI_INQUIRY_SIZE);
-    if (!answer.memory()) {
-      page.add("memory not available for scsi inq.\n");
-      return;
-    }
     if (channel >= adapter.product.channels) return;
     for (int target = 0; target < 16; ++target) {
+      DmaArea area(adapter, sizeof(DeviceInquiry));
+      if (!area.memory()) {
+        page.add("memory not available for scsi inq.\n");
+        return;
+      }
       const uint8_t state = inquiry[layout_of(adapter).device_states + channel * 16 + target];
-      if (!inquire_device(adapter, channel, target, answer) || (answer.memory()[0] & 0x1F) != 0)
-        continue;
+      if (!inquire_device(adapter, channel, target, area)) continue;
+      const uint8_t* const answer = reinterpret_cast<DeviceInquiry*>(area.memory())->answer;
+      if ((answer[0] & 0x1F) != 0) continue;
       if (!page.has_room()) return;
       page.add("Channel:%2d Id:%2d State: %s.\n", channel, target, state_of_device(state));
-      add_inquiry(page, answer.memory());
+      add_inquiry(page, answer);
     }
   });
 }
@@ -218,11 +221,10 @@ void add_drive(Page& page, int drive, uint8_t state, const uint8_t* parameters) 
 }
 
 /// False after saying so.
-bool read_configuration(mega_adapter& adapter, Page& page, uint32_t address) {
+bool read_configuration(mega_adapter& adapter, Page& page, DmaArea& area) {
   const auto send = [&](const MailboxHead& head) {
     mega_command command{head, 0, 0, 0};
-    command.head.address = address;
-    return mega_internal_command(adapter, command) == 0;
+    return mega_internal_command(adapter, command, &area) == 0;
   };
   if (adapter.has_40_drives) {
     if (send(make_head(FIRMWARE, CONFIGURATION))) return true;
@@ -237,12 +239,12 @@ bool read_configuration(mega_adapter& adapter, Page& page, uint32_t address) {
 void report_drives(mega_adapter& adapter, Page& page, int first) {
   with_inquiry(adapter, page, [&](const uint8_t* inquiry) {
     const uint32_t record = adapter.has_40_drives ? 584 : 200;
-    const DmaArea configuration(adapter, adapter.has_40_drives ? 23964 : 2204);
+    DmaArea configuration(adapter, CONFIGURATION_SIZE);
     if (!configuration.memory()) {
       page.add("memory not available.\n");
       return;
     }
-    if (!read_configuration(adapter, page, configuration.address())) return;
+    if (!read_configuration(adapter, page, configuration)) return;
     const int count = inquiry[layout_of(adapter).drives];
     for (int i = first; i < first + 10 && i < count && i < most_drives(adapter) && page.has_room();
          ++i) {
@@ -294,15 +296,21 @@ void name_folder(const mega_adapter& adapter, char out[16]) {
 
 }  // namespace
 
-DmaArea::DmaArea(const mega_adapter& adapter, uint32_t size)
-    : device_(*adapter.device), size_(size) {
+DmaArea::DmaArea(const mega_adapter& adapter, size_t size) : device_(*adapter.device), own_{} {
   device_.dma_mask = UINT32_MAX;
-  memory_ = static_cast<uint8_t*>(
-      kern::allocate_coherent(&device_, size, &address_, kern::Wait::MAY_SLEEP));
+  own_.size = size;
+  own_.memory = static_cast<uint8_t*>(
+      kern::allocate_coherent(&device_, size, &own_.address, kern::Wait::MAY_SLEEP));
 }
 
 DmaArea::~DmaArea() {
-  if (memory_) kern::free_coherent(&device_, size_, memory_, address_);
+  if (own_.memory) kern::free_coherent(&device_, own_.size, own_.memory, own_.address);
+}
+
+DmaMemory DmaArea::release() {
+  const DmaMemory released = own_;
+  own_ = {};
+  return released;
 }
 
 void make_reports(mega_adapter& adapter) {
