@@ -227,9 +227,12 @@ enum MessageLevel : int { ANNOUNCE, INFO, NOTICE, WARNING, ERROR };
 /// `adapter` may be null.
 [[gnu::format(printf, 3, 4)]] void BusLogic_Message(MessageLevel level, Adapter* adapter,
                                                     const char* format, ...);
+inline constexpr char TOO_MANY_ADAPTERS[] = "BusLogic: Too many Host Adapters detected\n";
 void BusLogic_AnnounceDriver(Adapter& adapter);
 /// Says why an adapter isn't used; answers false.
 bool BusLogic_Failure(Adapter& adapter, const char* what);
+/// On the PCI bus an adapter is there for certain: says that it doesn't answer. Answers false.
+bool note_silence(Adapter& adapter);
 int BusLogic_ProcDirectoryInfo(kern::ScsiHost* host, char* buffer, char** start, long offset,
                                int length, bool writing);
 
@@ -303,6 +306,7 @@ int BusLogic_BIOSDiskParameters(kern::ScsiDevice* device, kern::BlockDevice* dis
                                 kern::DiskGeometry* out);
 /// False when not one could be had.
 bool BusLogic_CreateAdditionalCCBs(Adapter& adapter, int count, bool reports_success);
+/// Also those whose commands the adapter has never ended.
 void BusLogic_DestroyCCBs(Adapter& adapter);
 /// Frees a CCB; its command is the mid-layer's again.
 void BusLogic_DeallocateCCB(Ccb* ccb);

@@ -394,6 +394,9 @@ bool BusLogic_CreateAdditionalCCBs(Adapter& adapter, int count, bool reports_suc
 }
 
 void BusLogic_DestroyCCBs(Adapter& adapter) {
+  for_each_ccb(adapter, [](Ccb& ccb) {
+    if (ccb.command) BusLogic_DeallocateCCB(&ccb);
+  });
   adapter.free_ccbs = nullptr;
   while (CcbGroup* const group = adapter.groups) {
     adapter.groups = group->next;

@@ -96,7 +96,7 @@ bool examine(kern::PciDevice* device, AdapterType type, ProbeInfo& probe) {
 /// False, after saying so, when the list is full.
 bool append(const ProbeInfo& probe) {
   if (is_list_full()) {
-    BusLogic_Message(WARNING, nullptr, "BusLogic: Too many Host Adapters detected\n");
+    BusLogic_Message(WARNING, nullptr, TOO_MANY_ADAPTERS);
     return false;
   }
   BusLogic_ProbeInfoList[BusLogic_ProbeInfoCount++] = probe;
@@ -169,7 +169,7 @@ int BusLogic_InitializeMultiMasterProbeInfo(Adapter& prototype) {
     is_seen[isa_address] = true;
     if (is_first) sorts = forces_bus_order(prototype);
     is_first = false;
-    if (isa_address == 0) {
+    if (isa_address == 0 && primary.io_address == 0) {
       primary = probe;
       ++count;
     } else if (append(probe)) {
@@ -267,7 +267,9 @@ bool BusLogic_ProbeHostAdapter(Adapter& adapter) {
                      adapter.io_address, status, interrupt, geometry);
   }
   constexpr uint8_t NEVER = COMMAND_INVALID | STATUS_RESERVED | PARAMETER_BUSY | DIAGNOSTIC_ACTIVE;
-  return status != 0 && !(status & NEVER) && !(interrupt & 0x70) && geometry != 0xFF;
+  const bool is_there =
+      status != 0 && !(status & NEVER) && !(interrupt & 0x70) && geometry != 0xFF;
+  return is_there || note_silence(adapter);
 }
 
 }  // namespace buslogic

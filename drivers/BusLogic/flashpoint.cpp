@@ -308,7 +308,10 @@ bool FPT_ProbeCard(FPT_CardInfo& info) {
   const FPT_NvRamInfo* nvram = nullptr;
   if (FPT_RdStack(chip, 0) != 0) {
     if (is_initialized(chip)) {
-      if (nvram_count == std::size(FPT_nvRamInfo)) return false;
+      if (nvram_count == std::size(FPT_nvRamInfo)) {
+        chip.switch_interrupts_off();
+        return false;
+      }
       read_nvram(chip, FPT_nvRamInfo[nvram_count]);
       nvram = &FPT_nvRamInfo[nvram_count++];
     } else {
@@ -344,7 +347,10 @@ bool FPT_ProbeCard(FPT_CardInfo& info) {
 
 FPT_CardHandle FPT_ResetCard(FPT_CardInfo& info, bool soft) {
   FPT_Card* const card = find_card(info.base);
-  if (!card) return FPT_BAD_CARD;
+  if (!card) {
+    Chip{info.base, 0}.switch_interrupts_off();
+    return FPT_BAD_CARD;
+  }
   // Targets that still work for us would come back with tags that mean other commands by then.
   const bool resets_bus = !soft || card->commands > 0, is_new = card->chip.base == 0;
   info.flags |= FPT_REPORTS_UNDERRUNS;
@@ -380,6 +386,7 @@ void FPT_ReleaseCard(FPT_CardHandle handle) {
   } else {
     FPT_WrStack(card.chip, 0, 0);
   }
+  card.chip.switch_interrupts_off();
   card.chip.base = 0;
 }
 

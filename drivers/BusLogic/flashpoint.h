@@ -46,6 +46,7 @@ struct FPT_SccbState {
   uint32_t saved_accumulated;
   uint8_t saved_cdb[6], saved_cdb_length;
   uint8_t transfer_state;
+  uint8_t surplus_parts;  ///< of data that nobody has room for
   uint32_t segment_rest;  ///< bytes still to move in the current segment
 };
 

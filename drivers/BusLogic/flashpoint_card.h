@@ -96,6 +96,7 @@ struct Chip {
     set(FIFO_CONTROL, 0x02);
     set(FIFO_CONTROL, 0);
   }
+  void switch_interrupts_off() const { set16(ENABLES, 0); }
   void power_up() const {
     set(CLOCK, CLOCK_RUNNING);
     set(SYSTEM_CONTROL, 0);

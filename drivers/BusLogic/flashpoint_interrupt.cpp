@@ -385,7 +385,8 @@ void FPT_sresb(FPT_Card& card) {
 }
 
 bool FPT_InterruptPending(FPT_CardHandle card) {
-  return FPT_BL_Card[card].chip.get(HOST_STATUS) & 0x20;
+  const Chip& chip = FPT_BL_Card[card].chip;
+  return chip.base != 0 && (chip.get(HOST_STATUS) & 0x20);  // a neighbour's may come at any time
 }
 
 FPT_Event FPT_HandleInterrupt(FPT_CardHandle handle) {

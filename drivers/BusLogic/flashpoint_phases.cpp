@@ -15,6 +15,8 @@ constexpr uint8_t FIFO_EMPTY = 0x40;                  // FIFO_STATUS
 constexpr uint32_t FIFO_SIZE = 64;
 constexpr int MANY = 65'536;
 constexpr uint16_t SEGMENTS_AT_ONCE = 16;
+constexpr int MOST_SURPLUS_PARTS = 8;  // each takes half a second
+constexpr uint8_t RESET_BUS = 0x02;    // SCSI_CONTROL
 constexpr uint32_t LENGTH_BITS = 0xFFFFFF;
 
 bool is_master_busy(const Chip& chip) { return chip.get(MASTER_STATUS) & MASTER_BUSY; }
@@ -191,6 +193,11 @@ void transfer(FPT_Card& card, bool inward) {
   FPT_dataXferProcessor(card, sccb);
   if (state.remaining > 0) return;
   if (sccb.head.control & (inward ? DIRECTION_IN : DIRECTION_OUT)) note_error(sccb, OVERRUN);
+  if (++state.surplus_parts > MOST_SURPLUS_PARTS) {  // it would never end
+    chip.set(SCSI_CONTROL, RESET_BUS);               // which the next interrupt reports
+    return;
+  }
+  chip.acknowledge(PHASE_EVENTS);  // of what comes now, the end counts
   FPT_sxfrp(card);
   if (!chip.interrupted(BUS_FREE | BUS_RESET)) FPT_phaseDecode(card);
 }

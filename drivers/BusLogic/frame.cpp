@@ -44,7 +44,7 @@ bool BusLogic_CheckHostAdapter(Adapter& adapter) {
     BusLogic_Message(NOTICE, &adapter, "BusLogic_Check(0x%X): MultiMaster %s\n", adapter.io_address,
                      is_found ? "Found" : "Not Found");
   }
-  return is_found;
+  return is_found || note_silence(adapter);
 }
 
 /// Lets the adapter use the ISA bus's DMA channel by itself.
@@ -94,8 +94,8 @@ void BusLogic_ReleaseResources(Adapter& adapter) {
 
 /// Gives back what `bring_up` has taken, but for the ports.
 void take_down(Adapter& adapter) {
+  if (is_flashpoint(adapter)) FPT_ReleaseCard(adapter.card);  // nobody would serve its interrupts
   BusLogic_ReleaseResources(adapter);
-  if (is_flashpoint(adapter)) FPT_ReleaseCard(adapter.card);  // no interrupt looks for it now
   BusLogic_DestroyCCBs(adapter);
   adapter.link.unlink();
 }

@@ -120,6 +120,10 @@ void BusLogic_Message(MessageLevel level, Adapter* adapter, const char* format, 
   va_start(arguments, format);
   const size_t length = kern::format_list(text, sizeof text, format, arguments);
   va_end(arguments);
+  const char* end = format;
+  while (*end) ++end;
+  const bool is_cut = length + 1 == sizeof text;
+  if (is_cut && end != format && end[-1] == '\n') text[length - 1] = '\n';
   if (level <= INFO && adapter) keep(*adapter, text);
 
   const char* const prefix = BusLogic_MessageLevelMap[level];
@@ -160,6 +164,15 @@ bool BusLogic_Failure(Adapter& adapter, const char* what) {
   if (BusLogic_CommandFailureReason) {
     BusLogic_Message(ERROR, &adapter, "ADDITIONAL FAILURE INFO - %s\n",
                      BusLogic_CommandFailureReason);
+  }
+  return false;
+}
+
+bool note_silence(Adapter& adapter) {
+  if (adapter.bus == PCI) {
+    BusLogic_Message(ERROR, &adapter,
+                     "BusLogic: No answer from PCI Bus %d Device %d I/O Address 0x%X\n",
+                     adapter.pci_bus, adapter.pci_device, adapter.io_address);
   }
   return false;
 }

@@ -13,6 +13,7 @@ namespace {
 constexpr int REFUSED = -1, TIMED_OUT = -2;
 constexpr uint32_t POLL = 100;  // microseconds
 constexpr int POLLS = 10'000, SLOW_POLLS = 600'000;
+constexpr int LONGEST_REPLY = 255;
 
 uint8_t read(const Adapter& adapter, uint32_t place) {
   return kern::in8(adapter.io_address + place);
@@ -56,7 +57,7 @@ bool collect_reply(Adapter& adapter, uint8_t opcode, uint8_t* reply, int length,
       opcode == INQUIRE_INSTALLED_DEVICES || opcode == INQUIRE_TARGET_DEVICES || opcode == 0x23;
   return poll(is_slow ? SLOW_POLLS : POLLS, [&] {
     const uint8_t interrupt = read(adapter, INTERRUPT);
-    while ((*status = read(adapter, STATUS)) & DATA_IN_READY) {
+    while (((*status = read(adapter, STATUS)) & DATA_IN_READY) && *count < LONGEST_REPLY) {
       const uint8_t byte = read(adapter, DATA_IN);
       if (++*count <= length) reply[*count - 1] = byte;
     }
@@ -75,21 +76,28 @@ void trace_reply(Adapter& adapter, uint8_t opcode, uint8_t status, const uint8_t
   BusLogic_Message(NOTICE, &adapter, "\n");
 }
 
+/// Waits until the firmware takes a command.
+bool wait_until_ready(Adapter& adapter, uint8_t* status) {
+  return poll(POLLS, [&] {
+    *status = read(adapter, STATUS);
+    return (*status & (ADAPTER_READY | PARAMETER_BUSY)) == ADAPTER_READY;
+  });
+}
+
 int execute(Adapter& adapter, uint8_t opcode, const uint8_t* parameters, int parameters_left,
             uint8_t* reply, int reply_length) {
   for (int i = 0; i < reply_length; ++i) reply[i] = 0;
-  if (!poll(POLLS, [&] {
-        return (read(adapter, STATUS) & (ADAPTER_READY | PARAMETER_BUSY)) == ADAPTER_READY;
-      }))
+  uint8_t status = 0;
+  if (!wait_until_ready(adapter, &status))
     return fail(TIMED_OUT, "Timeout waiting for Host Adapter Ready");
   adapter.command_completed = false;
   write(adapter, PARAMETER, opcode);
   if (!send_parameters(adapter, parameters, &parameters_left))
     return fail(TIMED_OUT, "Timeout waiting for Parameter Acceptance");
 
-  uint8_t status = 0;
   if (opcode == MODIFY_IO_ADDRESS) {  // has no completion
-    status = read(adapter, STATUS);
+    if (!wait_until_ready(adapter, &status))
+      return fail(TIMED_OUT, "Timeout waiting for Command Complete");
     if (status & COMMAND_INVALID) return fail(REFUSED, "Modify I/O Address Invalid");
     if (traces(TRACE_CONFIGURATION)) {
       BusLogic_Message(NOTICE, &adapter,
@@ -132,7 +140,9 @@ bool BusLogic_HardwareResetHostAdapter(Adapter& adapter, bool hard) {
   if (is_flashpoint(adapter)) {
     const bool soft = !hard || (adapter.flashpoint.flags & FPT_SOFT_RESET);
     adapter.card = FPT_ResetCard(adapter.flashpoint, soft);
-    return adapter.card != FPT_BAD_CARD;
+    if (adapter.card != FPT_BAD_CARD) return true;
+    BusLogic_Message(WARNING, nullptr, TOO_MANY_ADAPTERS);
+    return false;
   }
   uint8_t status = 0;
   const auto trace = [&](const char* what) {
@@ -144,13 +154,14 @@ bool BusLogic_HardwareResetHostAdapter(Adapter& adapter, bool hard) {
     return ((status = read(adapter, STATUS)) & bits) != 0;
   };
   write(adapter, CONTROL, hard ? HARD_RESET : SOFT_RESET);
-  if (!poll(50'000, [&] { return status_has(DIAGNOSTIC_ACTIVE); })) return false;
+  if (!poll(50'000, [&] { return status_has(DIAGNOSTIC_ACTIVE); })) return note_silence(adapter);
   trace("Diagnostic Active");
   kern::delay_microseconds(POLL);
-  if (!poll(100'000, [&] { return !status_has(DIAGNOSTIC_ACTIVE); })) return false;
+  if (!poll(100'000, [&] { return !status_has(DIAGNOSTIC_ACTIVE); }))
+    return note_silence(adapter);
   trace("Diagnostic Completed");
   if (!poll(10'000, [&] { return status_has(DIAGNOSTIC_FAILURE | ADAPTER_READY | DATA_IN_READY); }))
-    return false;
+    return note_silence(adapter);
   trace("Host Adapter Ready");
   if (!(status & DIAGNOSTIC_FAILURE) && (status & ADAPTER_READY)) return true;
 

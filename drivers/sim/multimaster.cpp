@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdio>
+#include <cstdlib>
 #include <deque>
 #include <map>
 #include <utility>
@@ -53,6 +55,20 @@ constexpr uint8_t TAKE = 1, DONE = 1, FAILED = 4;
 constexpr uint8_t WITH_LIST = 2, TAG_BITS = 0xE0;
 constexpr uint8_t NOBODY = 0x11, OVERRUN = 0x12, BUS_WAS_RESET = 0x23;
 
+[[noreturn]] void Refuse(const char* why) {
+  std::fprintf(stderr, "kload: %s\n", why);
+  std::exit(2);
+}
+
+/// The key "port", or the first address that no other card has. 0: none is left.
+uint32_t TakeIsaPort(ModelOptions& options) {
+  static std::vector<uint32_t> taken;
+  const auto free = std::ranges::find_if(
+      ISA_PORTS, [](uint32_t port) { return std::ranges::count(taken, port) == 0; });
+  taken.push_back(take_number(options, "port", free != ISA_PORTS.end() ? *free : 0, 16));
+  return taken.back();
+}
+
 class Multimaster : public kern::Model {
  public:
   explicit Multimaster(ModelOptions& options)
@@ -61,7 +77,9 @@ class Multimaster : public kern::Model {
         card_(take_text(options, "card", is_isa_ ? "545C" : "958")),
         firmware_(take_text(options, "firmware", is_isa_ ? "4.25J" : "5.06L")),
         fails_(take_text(options, "diagnostics", "pass") == "fail"),
-        isa_port_(take_number(options, "port", ISA_PORTS[0], 16)) {
+        isa_port_(TakeIsaPort(options)) {
+    if (is_isa_ && isa_port_ == 0) Refuse("no address is left on the ISA bus");
+    if (!is_isa_ && firmware_ < "4") Refuse("cards on the PCI bus have firmware 4 or newer");
     card_.resize(5, ' ');
     firmware_.resize(5, ' ');
     if (isa_port_ != 0) kern::occupy(*this, isa_port_, PORTS);
