@@ -227,7 +227,6 @@ enum MessageLevel : int { ANNOUNCE, INFO, NOTICE, WARNING, ERROR };
 /// `adapter` may be null.
 [[gnu::format(printf, 3, 4)]] void BusLogic_Message(MessageLevel level, Adapter* adapter,
                                                     const char* format, ...);
-inline constexpr char TOO_MANY_ADAPTERS[] = "BusLogic: Too many Host Adapters detected\n";
 void BusLogic_AnnounceDriver(Adapter& adapter);
 /// Says why an adapter isn't used; answers false.
 bool BusLogic_Failure(Adapter& adapter, const char* what);

@@ -96,7 +96,7 @@ bool examine(kern::PciDevice* device, AdapterType type, ProbeInfo& probe) {
 /// False, after saying so, when the list is full.
 bool append(const ProbeInfo& probe) {
   if (is_list_full()) {
-    BusLogic_Message(WARNING, nullptr, TOO_MANY_ADAPTERS);
+    BusLogic_Message(WARNING, nullptr, "BusLogic: Too many Host Adapters detected\n");
     return false;
   }
   BusLogic_ProbeInfoList[BusLogic_ProbeInfoCount++] = probe;
@@ -267,8 +267,7 @@ bool BusLogic_ProbeHostAdapter(Adapter& adapter) {
                      adapter.io_address, status, interrupt, geometry);
   }
   constexpr uint8_t NEVER = COMMAND_INVALID | STATUS_RESERVED | PARAMETER_BUSY | DIAGNOSTIC_ACTIVE;
-  const bool is_there =
-      status != 0 && !(status & NEVER) && !(interrupt & 0x70) && geometry != 0xFF;
+  const bool is_there = status != 0 && !(status & NEVER) && !(interrupt & 0x70) && geometry != 0xFF;
   return is_there || note_silence(adapter);
 }
 

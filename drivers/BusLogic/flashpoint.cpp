@@ -223,6 +223,14 @@ void set_targets(FPT_Card& card) {
 
 }  // namespace
 
+bool is_there(const Chip& chip) {
+  constexpr uint8_t IDENTITY_BYTES[] = {0x4B, 0x10, 0x30, 0x81};
+  for (uint32_t i = 0; i < std::size(IDENTITY_BYTES); ++i) {
+    if (chip.get(IDENTITY + i) != IDENTITY_BYTES[i]) return false;
+  }
+  return true;
+}
+
 void FPT_Wait(const Chip& chip, uint8_t timer) {
   const uint8_t old_timer = chip.get(TIMER), old_clock = chip.get(CLOCK);
   chip.set(CLOCK, CLOCK_RUNNING);
@@ -299,19 +307,18 @@ uint8_t scam_configuration(const FPT_Card& card) { return scam_of(card.chip, car
 bool FPT_ProbeCard(FPT_CardInfo& info) {
   Chip chip = {info.base, DEFAULT_ENABLES};
   info.present = false;
-  constexpr uint8_t IDENTITY_BYTES[] = {0x4B, 0x10, 0x30, 0x81};
-  for (uint32_t i = 0; i < std::size(IDENTITY_BYTES); ++i) {
-    if (chip.get(IDENTITY + i) != IDENTITY_BYTES[i]) return false;
-  }
+  if (!is_there(chip)) return false;
   if (chip.get(REVISION) != 0x0F && (chip.get(0x06) & 0x0F) != 0) return false;
 
+  const auto refuse = [&] {
+    chip.switch_interrupts_off();
+    return false;
+  };
+  if (!find_card(info.base)) return refuse();
   const FPT_NvRamInfo* nvram = nullptr;
   if (FPT_RdStack(chip, 0) != 0) {
     if (is_initialized(chip)) {
-      if (nvram_count == std::size(FPT_nvRamInfo)) {
-        chip.switch_interrupts_off();
-        return false;
-      }
+      if (nvram_count == std::size(FPT_nvRamInfo)) return refuse();
       read_nvram(chip, FPT_nvRamInfo[nvram_count]);
       nvram = &FPT_nvRamInfo[nvram_count++];
     } else {
@@ -346,13 +353,14 @@ bool FPT_ProbeCard(FPT_CardInfo& info) {
 }
 
 FPT_CardHandle FPT_ResetCard(FPT_CardInfo& info, bool soft) {
-  FPT_Card* const card = find_card(info.base);
-  if (!card) {
-    Chip{info.base, 0}.switch_interrupts_off();
-    return FPT_BAD_CARD;
-  }
+  FPT_Card* const card = find_card(info.base);  // there is one since the probe
   // Targets that still work for us would come back with tags that mean other commands by then.
   const bool resets_bus = !soft || card->commands > 0, is_new = card->chip.base == 0;
+  const auto fail = [&] {
+    if (is_new) card->chip.base = 0;
+    return FPT_BAD_CARD;
+  };
+  if (!is_there({info.base, 0})) return fail();
   info.flags |= FPT_REPORTS_UNDERRUNS;
   card->chip = {info.base, DEFAULT_ENABLES};
   card->info = &info;
@@ -364,7 +372,7 @@ FPT_CardHandle FPT_ResetCard(FPT_CardInfo& info, bool soft) {
   set_bit(card->chip, LOW_TERMINATION, LOW_BIT, info.flags & FPT_LOW_TERMINATED);
   set_bit(card->chip, EEPROM, HIGH_BIT, info.flags & FPT_HIGH_TERMINATED);
   if (resets_bus) {
-    FPT_sresb(*card);
+    if (!FPT_sresb(*card)) return fail();
     FPT_scini(*card);
   } else if (is_new) {  // nothing is agreed with the targets
     for (int target = 0; target < MAX_TARGETS; ++target)

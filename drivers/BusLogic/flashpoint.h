@@ -53,12 +53,15 @@ struct FPT_SccbState {
 using FPT_CardHandle = uint32_t;
 constexpr FPT_CardHandle FPT_BAD_CARD = UINT32_MAX;
 
-/// Fills the record of a card whose base and line are known. False when none answers.
+/// Fills the record of a card whose base and line are known. False when none answers, or when there
+/// are too many.
 bool FPT_ProbeCard(FPT_CardInfo& info);
 /// Resets the card; the bus too, unless `soft` and no command is under way. Makes it ready for
-/// commands. `info` must stay until the card is released, or moves with this.
+/// commands. `info` must stay until the card is released, or moves with this. FPT_BAD_CARD when it
+/// no longer answers; a card that was in use is then still to be released.
 FPT_CardHandle FPT_ResetCard(FPT_CardInfo& info, bool soft);
 void FPT_MoveCardInfo(FPT_CardHandle card, FPT_CardInfo& info);
+/// Its interrupts stay off from then on.
 void FPT_ReleaseCard(FPT_CardHandle card);
 
 /// With the host's lock, like all that follow. The command ends with BusLogic_QueueCompletedCCB,

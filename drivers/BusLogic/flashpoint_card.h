@@ -246,6 +246,7 @@ inline int lun_index(const FPT_Card& card, const Ccb& sccb) {
 
 // flashpoint.cpp
 
+bool is_there(const Chip& chip);
 extern FPT_Card FPT_BL_Card[8];  ///< a handle is an index
 
 void FPT_Wait(const Chip& chip, uint8_t timer);
@@ -322,7 +323,8 @@ void accept(const Chip& chip, bool attention = false);
 
 // flashpoint_interrupt.cpp
 
-void FPT_sresb(FPT_Card& card);
+/// Resets the bus. False when the card doesn't do so.
+bool FPT_sresb(FPT_Card& card);
 
 // flashpoint_scam.cpp
 

@@ -358,7 +358,7 @@ bool serve_high_group(FPT_Card& card, uint16_t interrupts) {
 
 }  // namespace
 
-void FPT_sresb(FPT_Card& card) {
+bool FPT_sresb(FPT_Card& card) {
   const Chip& chip = card.chip;
   constexpr uint8_t SHORT_TIME = 3;
   const PageBit held(chip, INTERRUPTS_HELD);
@@ -367,7 +367,7 @@ void FPT_sresb(FPT_Card& card) {
   const uint8_t timer = chip.get(TIMER);
   chip.set(TIMER, SHORT_TIME);
   chip.set(PORT_CONTROL, 0x81);
-  wait_until([&] { return chip.interrupted(TIMED_OUT); });
+  const bool is_alive = wait_until([&] { return chip.interrupted(TIMED_OUT); });
   chip.set(TIMER, timer);
   chip.set(SCSI_CONTROL, 0x01);
   FPT_Wait(chip, SHORT_TIME);
@@ -382,11 +382,15 @@ void FPT_sresb(FPT_Card& card) {
   card.next_slot = 1;
   card.commands = 0;
   card.flags &= static_cast<uint8_t>(~(TAGS_STARTED | HOST_ACTIVE | SELECTS_NEXT));
+  return is_alive;
 }
 
 bool FPT_InterruptPending(FPT_CardHandle card) {
   const Chip& chip = FPT_BL_Card[card].chip;
-  return chip.base != 0 && (chip.get(HOST_STATUS) & 0x20);  // a neighbour's may come at any time
+  if (chip.base == 0) return false;  // a neighbour's may come at any time
+  constexpr uint8_t NO_CARD = 0xFF;
+  const uint8_t status = chip.get(HOST_STATUS);
+  return (status & 0x20) && (status != NO_CARD || is_there(chip));
 }
 
 FPT_Event FPT_HandleInterrupt(FPT_CardHandle handle) {

@@ -139,10 +139,10 @@ int BusLogic_Command(Adapter& adapter, uint8_t opcode, const void* parameters, i
 bool BusLogic_HardwareResetHostAdapter(Adapter& adapter, bool hard) {
   if (is_flashpoint(adapter)) {
     const bool soft = !hard || (adapter.flashpoint.flags & FPT_SOFT_RESET);
-    adapter.card = FPT_ResetCard(adapter.flashpoint, soft);
-    if (adapter.card != FPT_BAD_CARD) return true;
-    BusLogic_Message(WARNING, nullptr, TOO_MANY_ADAPTERS);
-    return false;
+    const FPT_CardHandle card = FPT_ResetCard(adapter.flashpoint, soft);
+    if (card == FPT_BAD_CARD) return note_silence(adapter);
+    adapter.card = card;
+    return true;
   }
   uint8_t status = 0;
   const auto trace = [&](const char* what) {
@@ -157,8 +157,7 @@ bool BusLogic_HardwareResetHostAdapter(Adapter& adapter, bool hard) {
   if (!poll(50'000, [&] { return status_has(DIAGNOSTIC_ACTIVE); })) return note_silence(adapter);
   trace("Diagnostic Active");
   kern::delay_microseconds(POLL);
-  if (!poll(100'000, [&] { return !status_has(DIAGNOSTIC_ACTIVE); }))
-    return note_silence(adapter);
+  if (!poll(100'000, [&] { return !status_has(DIAGNOSTIC_ACTIVE); })) return note_silence(adapter);
   trace("Diagnostic Completed");
   if (!poll(10'000, [&] { return status_has(DIAGNOSTIC_FAILURE | ADAPTER_READY | DATA_IN_READY); }))
     return note_silence(adapter);

@@ -445,15 +445,15 @@ void inia100SCBPost(OrcHost& host, int index) {
   orc_release_scb(host, index);
 }
 
-/// With the host's lock.
+/// With the host's lock. A dead adapter may seem to have replies for ever.
 void take_replies(OrcHost& host) {
-  while (kern::in8(host.base + REPLY_COUNT) > 0) {
+  for (int i = 0; i < BLOCKS_IN_USE && kern::in8(host.base + REPLY_COUNT) > 0; ++i) {
     const int index = kern::in8(host.base + REPLY_QUEUE);
-    if (index < BLOCKS_IN_USE) {
-      inia100SCBPost(host, index);
-    } else {
+    if (index >= BLOCKS_IN_USE) {
       kern::log("inia100SCBPost: SRB pointer is empty\n");
+      return;
     }
+    inia100SCBPost(host, index);
   }
 }
 
@@ -614,12 +614,13 @@ int inia100_probe_one(kern::PciDevice* device, const kern::PciId*) {
 
 void inia100_remove_one(kern::PciDevice* device) {
   auto* const scsi_host = static_cast<kern::ScsiHost*>(device->driver_data);
-  const OrcHost& host = OrcOf(scsi_host);
+  OrcHost& host = OrcOf(scsi_host);
   kern::remove_scsi_host(scsi_host);
   kern::free_irq(device->irq, scsi_host);
   if (has_posted_block(host)) {  // an aborted one: the adapter would still write to it
     kern::out8(ADAPTER_RESET, host.base + HOST_CONTROL);
     waitChipReady(host);
+    for (int i = 0; i < BLOCKS_IN_USE; ++i) take_command(host, i);
   }
   kern::free_coherent(device, LISTS_SIZE, host.lists, host.lists_address);
   kern::free_coherent(device, BLOCKS_SIZE, host.blocks, host.blocks_address);
