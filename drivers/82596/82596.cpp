@@ -164,8 +164,6 @@ struct i596_private {
   CommandHeader* queue[TX_RING + 8];
   int queue_length;
   int next_rx_frame, next_rx_buffer, next_tx;
-  uint32_t last_restart;     ///< the packets that were sent until then
-  uint32_t last_completion;  ///< ticks
   NetStatistics stats;
   kern::SpinLock lock;  ///< guards the control block, the chain and the attention port
 };
@@ -194,7 +192,8 @@ void clear_latch(const NetDevice* device) {
   kern::out8(4, device->base + BOARD_CONTROL);
 }
 
-constexpr int SHORT_WAIT = 99, LONG_WAIT = 999;  // polls
+constexpr int SHORT_WAIT = 99, LONG_WAIT = 999;  // polls of 10 us
+constexpr int RING_WAIT = 9'999;                 // until a full ring is sent
 
 /// False, after saying so, when the chip doesn't take the control block's command.
 bool wait_cmd(const NetDevice* device, int polls, const char* reason) {
@@ -348,8 +347,6 @@ void i596_rx(NetDevice* device) {
 
 // The command chain.
 
-void i596_reset(NetDevice* device);
-
 int tx_index(const i596_private& own, const CommandHeader* command) {
   const auto* const transmit = reinterpret_cast<const TransmitCommand*>(command);
   return static_cast<int>(transmit - own.shared->tx_commands);
@@ -357,6 +354,12 @@ int tx_index(const i596_private& own, const CommandHeader* command) {
 
 bool is_type(const CommandHeader* command, CommandType type) {
   return (command->command & 7) == type;
+}
+
+/// Whether the next frame's command is still in use.
+bool is_ring_full(const i596_private& own) {
+  const volatile uint16_t& next = own.shared->tx_commands[own.next_tx].header.command;
+  return next != 0;
 }
 
 CommandHeader* take_first(i596_private& own) {
@@ -396,24 +399,17 @@ void i596_add_cmd(NetDevice* device, CommandHeader* command) {
   command->status = 0;
   command->command |= END_OF_LIST | INTERRUPT_DONE;
   command->next = NO_ADDRESS;
-  bool is_stuck;
-  {
-    const kern::LockedIrq locked(own.lock);
-    const uint32_t address = address_of(own, &command->status);
-    if (own.queue_length > 0) {
-      own.queue[own.queue_length - 1]->next = address;
-    } else {
-      wait_cmd(device, SHORT_WAIT, "i596_add_cmd timed out");
-      shared.commands = address;
-      shared.command = START_COMMANDS;
-      CA(device);
-    }
-    own.queue[own.queue_length++] = command;
-    is_stuck = own.queue_length >= TX_RING && kern::ticks() - own.last_completion > 24;
+  const kern::LockedIrq locked(own.lock);
+  const uint32_t address = address_of(own, &command->status);
+  if (own.queue_length > 0) {
+    own.queue[own.queue_length - 1]->next = address;
+  } else {
+    wait_cmd(device, SHORT_WAIT, "i596_add_cmd timed out");
+    shared.commands = address;
+    shared.command = START_COMMANDS;
+    CA(device);
   }
-  if (!is_stuck) return;
-  kern::log("<5>%s: command unit timed out, status resetting.\n", device->name);
-  i596_reset(device);
+  own.queue[own.queue_length++] = command;
 }
 
 // Starting the chip.
@@ -443,7 +439,6 @@ bool init_i596_mem(NetDevice* device) {
   kern::out8(4, device->base + BOARD_CONTROL);
   write_port(device, own.address | PORT_NEW_SCP);
 
-  own.last_completion = kern::ticks();
   shared.system_bus = 0x00440000;
   shared.pointer = address_of(own, &shared.busy);
   shared.control_block = address_of(own, &shared.status);
@@ -485,7 +480,8 @@ void stop_chip(NetDevice* device, const char* reason, const char* second_reason)
   wait_cmd(device, LONG_WAIT, second_reason);
 }
 
-/// What was queued is lost, but for the settings.
+/// What was queued is lost, but for the settings. The queue stays stopped when the chip doesn't
+/// come up: then the watchdog tries again.
 void i596_reset(NetDevice* device) {
   i596_private& own = private_of(device);
   if (traces(RESETS)) kern::log("<7>%s: i596_reset\n", device->name);
@@ -497,9 +493,9 @@ void i596_reset(NetDevice* device) {
     i596_rx(device);
     reset_chip(device);
   }
-  kern::start_queue(device);
-  init_i596_mem(device);
+  if (!init_i596_mem(device)) return;
   if (own.shared->multicast.size > 0) queue_multicast(device);
+  kern::wake_queue(device);
 }
 
 // The interface.
@@ -517,25 +513,19 @@ int i596_start_xmit(Frame* frame, NetDevice* device) {
   kern::stop_queue(device);
   const int index = own.next_tx;
   TransmitCommand& command = shared.tx_commands[index];
-  if (command.header.command) {
-    kern::log("<5>%s: xmit ring full, dropping packet.\n", device->name);
-    ++own.stats.tx_dropped;
-    kern::free_frame(frame);
-  } else {
-    own.next_tx = (index + 1) % TX_RING;
-    TransmitBuffer& buffer = shared.tx_buffers[index];
-    buffer = {static_cast<uint16_t>(frame->length | END_OF_FRAME), 0, NO_ADDRESS,
-              kern::bus_address(frame->data)};
-    command.buffer = address_of(own, &buffer);
-    command.size = command.pad = 0;
-    command.header.command = TRANSMIT | FLEXIBLE;
-    own.tx_frames[index] = frame;
-    if (traces(TX_ADDRESSES)) print_eth(frame->data, "tx-queued");
-    ++own.stats.tx_packets;
-    own.stats.tx_bytes += frame->length;
-    i596_add_cmd(device, &command.header);
-  }
-  kern::start_queue(device);
+  own.next_tx = (index + 1) % TX_RING;
+  TransmitBuffer& buffer = shared.tx_buffers[index];
+  buffer = {static_cast<uint16_t>(frame->length | END_OF_FRAME), 0, NO_ADDRESS,
+            kern::bus_address(frame->data)};
+  command.buffer = address_of(own, &buffer);
+  command.size = command.pad = 0;
+  command.header.command = TRANSMIT | FLEXIBLE;
+  own.tx_frames[index] = frame;
+  if (traces(TX_ADDRESSES)) print_eth(frame->data, "tx-queued");
+  ++own.stats.tx_packets;
+  own.stats.tx_bytes += frame->length;
+  i596_add_cmd(device, &command.header);
+  if (!is_ring_full(own)) kern::start_queue(device);  // else `finish_commands` wakes it
   return 0;
 }
 
@@ -577,8 +567,8 @@ uint16_t finish_commands(NetDevice* device, uint16_t acknowledge) {
       report_cable(device, own.shared->cable_test.result);
     }
     command->command = 0;
-    own.last_completion = kern::ticks();
   }
+  if (!is_ring_full(own)) kern::wake_queue(device);
   for (int i = 0; i + 1 < own.queue_length; ++i)
     own.queue[i]->command &= static_cast<uint16_t>(~(END_OF_LIST | SUSPEND | INTERRUPT_DONE));
   if (own.queue_length > 0) acknowledge |= START_COMMANDS;
@@ -627,19 +617,13 @@ bool i596_interrupt(int number, void* context) {
 
 void i596_tx_timeout(NetDevice* device) {
   i596_private& own = private_of(device);
-  if (traces(ERRORS)) kern::log("<3>%s: transmit timed out, status resetting.\n", device->name);
-  ++own.stats.tx_errors;
-  if (own.last_restart == own.stats.tx_packets) {
-    if (traces(ERRORS)) kern::log("<3>Resetting board.\n");
-    i596_reset(device);
-  } else {
-    if (traces(ERRORS)) kern::log("<3>Kicking board.\n");
-    own.shared->command = START_COMMANDS | START_RECEIVER;
-    CA(device);
-    own.last_restart = own.stats.tx_packets;
+  if (traces(ERRORS)) {
+    kern::log("<3>%s: transmit timed out, status resetting.\n", device->name);
+    kern::log("<3>Resetting board.\n");
   }
+  ++own.stats.tx_errors;
+  i596_reset(device);
   device->last_transmit = kern::ticks();
-  kern::wake_queue(device);
 }
 
 NetStatistics* i596_get_stats(NetDevice* device) { return &private_of(device).stats; }
@@ -647,7 +631,7 @@ NetStatistics* i596_get_stats(NetDevice* device) { return &private_of(device).st
 /// Waits until the chip is through with an earlier setting. False, after saying so, if it isn't.
 bool wait_cfg(const NetDevice* device, const CommandHeader& command, const char* reason) {
   const volatile uint16_t& word = command.command;
-  for (int i = 0; word && i < LONG_WAIT; ++i) kern::delay_microseconds(10);
+  for (int i = 0; word && i < RING_WAIT; ++i) kern::delay_microseconds(10);
   if (!word) return true;
   kern::log("<3>%s: %s.\n", device->name, reason);
   return false;
@@ -818,7 +802,7 @@ int i82596_probe() {
   device->statistics = i596_get_stats;
   device->set_multicast_list = set_multicast_list;
   device->transmit_timeout = i596_tx_timeout;
-  device->watchdog_ticks = 5;
+  device->watchdog_ticks = 100;  // a full ring takes 77
   if (const int error = kern::register_net_device(device); error != 0) return error;
   if (traces(PROBE)) {
     kern::log("<6>%s: 82596 at %#3lx,", device->name, static_cast<unsigned long>(IO_BASE));

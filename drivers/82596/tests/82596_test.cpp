@@ -28,32 +28,41 @@ TEST(Ethernet82596, CountsWhatGoesWrong) {
   }
 }
 
-// A chip that hangs is reset once all its commands wait. What it had is lost, its settings aren't.
+// The watchdog resets a chip that hangs. What it had is lost, its settings and what waits aren't.
 TEST(Ethernet82596, RecoversFromAStall) {
-  std::string sends;
-  for (int i = 0; i < 70; ++i) sends += BOARD.Sends(60, i);
+  std::string sends, sent;
+  for (int i = 0; i < 80; ++i) sends += BOARD.Sends(60, i);
+  for (int i = 63; i < 80; ++i) sent += BOARD.Out(60, i) + "\n";
   for (const std::string& interrupts : EARLY_AND_LATE) {
     const std::string output =
         Kload(interrupts + "-d 82596 82596.ko",
               "if eth0 up\nif eth0 mcast 01:00:5e:00:00:01\nrun 9\npoke 0 stall\n" +
-                  BOARD.Sends(60, 100) + "run 99\n" + sends + "run 99\nwire 0\ndump 0\n" +
-                  BOARD.Arrives(60, 1) + "run 9\nif eth0 got\nlog\nif eth0 show\n");
-    EXPECT_THAT(output, HasSubstr("\n0\n" + BOARD.Out(60, 63) + "\n" + BOARD.Out(60, 64) + "\n"));
-    EXPECT_THAT(output, HasSubstr("\n" + BOARD.Out(60, 69) +
-                                  "\ncommands stopped, receiver running, status 0000\n1 groups\n"
+                  BOARD.Sends(60, 100) + sends + "run 999\nwire 0\ndump 0\n" +
+                  BOARD.Arrives(60, 1) + "run 9\nif eth0 got\nif eth0 show\n");
+    EXPECT_THAT(output, HasSubstr("\n0\n" + sent +
+                                  "commands stopped, receiver running, status 0000\n1 groups\n"
                                   "0\n0\n" +
                                   BOARD.In(60, 1) + "\n"));
-    EXPECT_THAT(output, HasSubstr("\n<5>eth0: command unit timed out, status resetting.\n"));
     EXPECT_THAT(output, HasSubstr("\ntx_aborted_errors 64\n"));
   }
 }
 
-TEST(Ethernet82596, DropsWhatItHasNoRoomFor) {
+TEST(Ethernet82596, LosesNothingUnderLoad) {
   std::string sends, sent;
-  for (int i = 0; i < 65; ++i) sends += BOARD.Sends(60, i);
-  for (int i = 0; i < 64; ++i) sent += BOARD.Out(60, i) + "\n";
-  EXPECT_THAT(Kload("-d 82596 82596.ko", "if eth0 up\nrun 9\n" + sends + "run 99\nlog\nwire 0\n"),
-              HasSubstr("\n<5>eth0: xmit ring full, dropping packet.\n" + sent + "0\n"));
+  for (int i = 0; i < 300; ++i) {
+    sends += BOARD.Sends(1514, i);
+    sent += BOARD.Out(1514, i) + "\n";
+  }
+  // A new setting waits behind a full ring, and the next one behind that.
+  const std::string settings =
+      "if eth0 mcast 01:00:5e:00:00:01\nif eth0 mcast 01:00:5e:00:00:01 01:00:5e:00:00:02\n";
+  for (const std::string& interrupts : EARLY_AND_LATE) {
+    const std::string output =
+        Kload(interrupts + "-d 82596 82596.ko",
+              "if eth0 up\nrun 9\n" + sends + settings + "run 999\nwire 0\ndump 0\n");
+    EXPECT_TRUE(output.find("\n0\n" + sent + "commands stopped") != output.npos) << interrupts;
+    EXPECT_THAT(output, HasSubstr("\n2 groups\n"));
+  }
 }
 
 TEST(Ethernet82596, FillsShortFramesUp) {
