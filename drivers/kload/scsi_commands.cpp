@@ -3,9 +3,9 @@
 #include <cerrno>
 #include <cstdio>
 #include <fstream>
-#include <iterator>
 #include <list>
 
+#include "basics/safe_file.h"
 #include "drivers/kern/internal.h"
 #include "drivers/kload/commands.h"
 
@@ -59,11 +59,9 @@ struct Transfer {
     ended = true;
     answer = result == 0 ? "ok" : "error " + InHex(result);
     if (result != 0 || file.empty()) return;
-    std::ofstream stream(file, std::ios::binary);
-    stream.write(reinterpret_cast<const char*>(data.data()),
-                 static_cast<std::streamsize>(data.size()));
-    stream.close();
-    if (!stream) answer = std::to_string(-EIO);
+    const std::error_code error =
+        ReplaceFile(file, {reinterpret_cast<const char*>(data.data()), data.size()});
+    if (error) answer = std::to_string(-error.value());
   }
 };
 std::list<Transfer> transfers;  ///< started with "&" and not waited for
@@ -86,14 +84,16 @@ std::string Blk(Line& line) {
   transfers.emplace_back();
   Transfer& transfer = transfers.back();
   try {
-    if (writes) {
+    transfer.data.resize(size_t{count} * SECTOR);
+    if (writes) {  // a shorter file is filled up with zeros
       std::ifstream stream(file, std::ios::binary);
       if (!stream) throw Refusal{ENOENT};
-      transfer.data.assign(std::istreambuf_iterator<char>(stream), {});
+      stream.read(reinterpret_cast<char*>(transfer.data.data()),
+                  static_cast<std::streamsize>(transfer.data.size()));
+      if (stream.bad()) throw Refusal{EIO};
     } else {
       transfer.file = file;
     }
-    transfer.data.resize(size_t{count} * SECTOR);
     check(kern::start_block_io(address, writes, sector, transfer.data,
                                [&transfer](uint32_t result) { transfer.End(result); }));
   } catch (const Refusal&) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <utility>
@@ -66,7 +67,7 @@ Bytes Inquiry() {
 Disk::Disk(const std::string& file) : file_(file) {
   if (!file.empty()) {
     std::ifstream stream(file, std::ios::binary);
-    if (!stream) {
+    if (!stream || std::filesystem::is_character_file(file)) {  // that may have no end
       std::fprintf(stderr, "kload: %s can't be read\n", file.c_str());
       std::exit(2);
     }
