@@ -344,7 +344,7 @@ void BusLogic_ScanIncomingMailboxes(Adapter& adapter) {
 /// False for an interrupt that isn't ours.
 bool serve_multimaster(Adapter& adapter) {
   const uint8_t interrupt = kern::in8(adapter.io_address + INTERRUPT);
-  if (!(interrupt & INTERRUPT_VALID)) return false;
+  if ((interrupt & (INTERRUPT_VALID | NEVER_INTERRUPTS)) != INTERRUPT_VALID) return false;
   kern::out8(INTERRUPT_RESET, adapter.io_address + CONTROL);
   if (interrupt & EXTERNAL_BUS_RESET) {
     adapter.bus_reset_pending = true;

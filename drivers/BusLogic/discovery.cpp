@@ -267,7 +267,8 @@ bool BusLogic_ProbeHostAdapter(Adapter& adapter) {
                      adapter.io_address, status, interrupt, geometry);
   }
   constexpr uint8_t NEVER = COMMAND_INVALID | STATUS_RESERVED | PARAMETER_BUSY | DIAGNOSTIC_ACTIVE;
-  const bool is_there = status != 0 && !(status & NEVER) && !(interrupt & 0x70) && geometry != 0xFF;
+  const bool is_there =
+      status != 0 && !(status & NEVER) && !(interrupt & NEVER_INTERRUPTS) && geometry != 0xFF;
   return is_there || note_silence(adapter);
 }
 

@@ -310,6 +310,8 @@ void FPT_phaseChkFifo(FPT_Card& card);
 void FPT_hostDataXferAbort(FPT_Card& card, Ccb& sccb);
 /// Ends a data phase without data.
 void FPT_sxfrp(FPT_Card& card);
+/// Does what the target wants after that, if it is still there.
+void follow_next_phase(FPT_Card& card);
 
 // flashpoint_messages.cpp
 

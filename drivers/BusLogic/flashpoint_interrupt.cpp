@@ -38,7 +38,7 @@ void recover_master(FPT_Card& card) {
   const uint8_t kept = chip.get(EEPROM) & 0xC0;
   chip.set(EEPROM, kept | 0x28);
   chip.set(EEPROM, kept);
-  if (!chip.interrupted(BUS_FREE | BUS_RESET)) FPT_phaseDecode(card);
+  follow_next_phase(card);
 }
 
 /// Another device has reset the bus.

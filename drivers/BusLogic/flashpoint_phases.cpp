@@ -197,9 +197,9 @@ void transfer(FPT_Card& card, bool inward) {
     chip.set(SCSI_CONTROL, RESET_BUS);               // which the next interrupt reports
     return;
   }
-  chip.acknowledge(PHASE_EVENTS);  // of what comes now, the end counts
+  chip.acknowledge(PHASE_EVENTS);
   FPT_sxfrp(card);
-  if (!chip.interrupted(BUS_FREE | BUS_RESET)) FPT_phaseDecode(card);
+  follow_next_phase(card);
 }
 
 void FPT_phaseCommand(FPT_Card& card) {
@@ -306,10 +306,18 @@ void FPT_sxfrp(FPT_Card& card) {
     return false;
   });
   if (is_over()) return;
+  chip.acknowledge(PHASE_EVENTS);  // the end of the data
   chip.set(START_DATA, 0x28);
   wait_until([&] { return chip.interrupted(0x1F00); });
   if (chip.interrupted(COMMAND_COMPLETED | DISCONNECTED))
     wait_until([&] { return chip.interrupted(BUS_FREE | RESELECTED); });
+}
+
+void follow_next_phase(FPT_Card& card) {
+  const Chip& chip = card.chip;
+  if (chip.interrupted(BUS_FREE | BUS_RESET | DISCONNECTED | COMMAND_COMPLETED)) return;
+  chip.acknowledge(0x1F00);  // that of the phase which we look at now
+  FPT_phaseDecode(card);
 }
 
 void FPT_phaseDecode(FPT_Card& card) {
@@ -352,9 +360,7 @@ void finish_transfer(FPT_Card& card) {
   chip.set(PORT_CONTROL, 0x80);
   if (!(state.transfer_state & ALL_DATA)) return transfer(card, state.transfer_state & INWARD);
   FPT_sxfrp(card);
-  if (chip.interrupted(BUS_FREE | BUS_RESET | DISCONNECTED | COMMAND_COMPLETED)) return;
-  chip.acknowledge(0x1F00);
-  FPT_phaseDecode(card);
+  follow_next_phase(card);
 }
 
 }  // namespace buslogic

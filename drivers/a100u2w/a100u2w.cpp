@@ -445,9 +445,14 @@ void inia100SCBPost(OrcHost& host, int index) {
   orc_release_scb(host, index);
 }
 
-/// With the host's lock. A dead adapter may seem to have replies for ever.
+/// With the host's lock. A dead adapter may seem to have replies for ever, or more than there can
+/// be.
 void take_replies(OrcHost& host) {
-  for (int i = 0; i < BLOCKS_IN_USE && kern::in8(host.base + REPLY_COUNT) > 0; ++i) {
+  const auto has_reply = [&] {
+    const int count = kern::in8(host.base + REPLY_COUNT);
+    return count > 0 && count <= BLOCKS_IN_USE;
+  };
+  for (int i = 0; i < BLOCKS_IN_USE && has_reply(); ++i) {
     const int index = kern::in8(host.base + REPLY_QUEUE);
     if (index >= BLOCKS_IN_USE) {
       kern::log("inia100SCBPost: SRB pointer is empty\n");

@@ -30,7 +30,7 @@ constexpr int REFUSED = 1, WRONG_USE = 2, FINDING = 3;
 [[noreturn]] void Usage() {
   std::fputs(
       "usage: kload [-d MODEL,key=value...]... [-i early|late] [-x N] MODULE.ko [param=value]...\n"
-      "  -d  simulated hardware; with freezes=N or vanishes=N it is dead after N accesses\n"
+      "  -d  simulated hardware; with freeze=N or vanish=N it is dead after N accesses\n"
       "  -i  interrupts as early (the default) or as late as they may come\n"
       "  -x  the Nth thing that the module acquires can't be had\n",
       stderr);
@@ -53,8 +53,8 @@ void AddModel(const std::string& text) {
     begin = end + 1;
   }
   const std::string name = text.substr(0, name_end);
-  const uint32_t frozen_after = sim::take_number(options, "freezes", UINT32_MAX),
-                 gone_after = sim::take_number(options, "vanishes", UINT32_MAX);
+  const uint32_t frozen_after = sim::take_number(options, "freeze", UINT32_MAX),
+                 gone_after = sim::take_number(options, "vanish", UINT32_MAX);
   models.push_back(sim::make_model(name, options));
   if (!models.back() || !options.empty()) {
     std::fprintf(stderr, "kload: %s is unknown\n",

@@ -424,7 +424,11 @@ bool take_completions(mega_adapter& adapter) {
     if (!(state & IS_VALID)) return false;
     kern::out8_pause(state, base + STATUS_PORT);
   }
-  if (!wait_briefly([&] { return mailbox.count != NONE_REPORTED; })) return false;
+  // A card that is gone announces reports at each interrupt of its neighbours.
+  const auto has_report = [&] { return mailbox.count != NONE_REPORTED; };
+  adapter.has_missed_report =
+      !(adapter.has_missed_report ? has_report() : wait_briefly(has_report));
+  if (adapter.has_missed_report) return false;
   const int count = mailbox.count < MOST_REPORTED ? mailbox.count : MOST_REPORTED;
   mailbox.count = NONE_REPORTED;
   const uint8_t status = mailbox.status;

@@ -201,6 +201,7 @@ struct mega_adapter {
   kern::SpinLock lock;
   kern::List<mega_scb, &mega_scb::link> free_list, pending_list;
   ScsiCommand *first_completed, *last_completed;
+  bool has_missed_report;       ///< the last one that was announced never came
   std::atomic<int> pend_cmds;   ///< with the firmware
   std::atomic<bool> quiescent;  ///< a drive is being deleted: nothing else is posted
 

@@ -73,6 +73,10 @@ TEST(BusLogic, TakesOptions) {
   for (const auto& test : CASES)
     EXPECT_THAT(Load(test.models, "log\n", test.options), HasSubstr(test.expected)) << test.options;
 
+  // What is too long for a line is cut, and the next line begins as usual.
+  EXPECT_THAT(Load(PCI, "log\n", "TQ:Enable" + std::string(400, '!')),
+              ContainsRegex("Unexpected Driver Option '!+\n<5>scsi: "));
+
   // The second group is for the second adapter.
   EXPECT_THAT(Load("-d multimaster -d multimaster,port=334", "log\n", "QD:7;QD:9"),
               AllOf(HasSubstr("scsi0:   Tagged Queue Depth: 7,"),
@@ -88,6 +92,24 @@ TEST(BusLogic, FollowsTheBiosInTheOrderOfAdapters) {
   };
   EXPECT_THAT(Load(models, "log\n"), order("BT-958", "BT-950"));
   EXPECT_THAT(Load(models, "log\n", "FlashPointFirst"), order("BT-950", "BT-958"));
+}
+
+TEST(BusLogic, FindsEveryCard) {
+  const std::string read = " 28000000000900000100 r512\n", ok = "result 00000000[^\n]*\n";
+  for (const std::string seed : {",seed=1", ",seed=2", ",seed=3"}) {
+    // Each has its own address on the ISA bus, or both say the first one.
+    for (const std::string port : {"", ",port=330"}) {
+      const std::string card = PCI + seed + port;
+      EXPECT_THAT(Load(card + " " + card, "scsi 0:0:3:0" + read + "scsi 1:0:3:0" + read),
+                  testing::MatchesRegex("load 0\n" + ok + ok + "0\n"))
+          << card;
+    }
+  }
+  EXPECT_THAT(Load("-d multimaster,vanish=0", "log\n"),
+              HasSubstr("<3>BusLogic: No answer from PCI Bus 0 Device 8 I/O Address 0xC000\n"));
+  // The driver knows eight FlashPoints. The ninth leaves the line that it shares alone.
+  EXPECT_THAT(Load(Repeat(9, FLASHPOINT + " "), "log\nscsi 0:0:3:0" + read + "unload\n"),
+              ContainsRegex("Probe Function failed to validate it.\n(.*\n)*" + ok + "clean\n0\n"));
 }
 
 TEST(BusLogic, ReadsTheSettingsOfFlashPoints) {
@@ -138,6 +160,18 @@ TEST(BusLogic, ReportsWhatFails) {
                        "<3>HARD RESET DIAGNOSTICS FAILED - DETACHING\n"
                        "<3>HOST ADAPTER STATUS REGISTER = 64\n"
                        "<3>HOST ADAPTER ERROR CODE = 23\n0\n"));
+}
+
+// A target may want to send far more than there is room for, and even never end.
+TEST(BusLogic, EndsEndlessAnswers) {
+  const std::string next = "scsi 0:0:3:0 28000000000900000100 r512\nunload\n",
+                    ok = "result 00000000[^\n]*\nclean\n0\n";
+  EXPECT_THAT(Load(FLASHPOINT, "scsi 0:0:3:0 28000000000000040000 r512\n" + next),
+              ContainsRegex("result 00070000[^\n]*\n" + ok));
+  EXPECT_THAT(Load(FLASHPOINT, "scsi 0:0:3:0 28000000000000FFFF00 r512\nlog\n" + next),
+              ContainsRegex("result 00030000[^\n]*\n(.*\n)*<4>scsi0: Resetting BusLogic BT-950 "
+                            "due to External SCSI Bus Reset\n(.*\n)*" +
+                            ok));
 }
 
 TEST(BusLogic, CountsResets) {

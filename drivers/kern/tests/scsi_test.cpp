@@ -19,7 +19,8 @@ struct Adapter {
   sim::ModelOptions options{{"disk2", ""}};
   sim::DiskSet disks{options};
   std::set<ScsiCommand*> running;
-  bool is_deaf = false;      ///< loses commands
+  bool is_deaf = false;      ///< loses commands, until it is reset
+  bool is_dead = false;      ///< and can't be reset
   int most = 0, resets = 0;  ///< at a time; of the host
 };
 Adapter* adapter;
@@ -65,6 +66,7 @@ int Queue(ScsiCommand* command, void (*done)(ScsiCommand*)) {
 
 int Reset(ScsiCommand*) {
   ++adapter->resets;
+  if (adapter->is_dead) return kern::SCSI_FAILED;
   adapter->running.clear();
   adapter->is_deaf = false;
   return kern::SCSI_SUCCESS;
@@ -151,6 +153,16 @@ TEST_F(Scsi, TriesAgainWhatFails) {
   EXPECT_EQ(outcome.sense[2], 4);  // asked for by the mid-layer
   Bytes beyond(512);
   EXPECT_EQ(Transfer(false, 1 << 20, beyond), 2u);
+}
+
+TEST_F(Scsi, GivesUpADeadHost) {
+  adapter_.is_deaf = adapter_.is_dead = true;
+  Bytes data = Pattern(64 * 512);
+  EXPECT_NE(Transfer(true, 0, data), 0u);
+  // Nobody waits for it again.
+  const uint32_t start = kern::ticks();
+  EXPECT_NE(Transfer(false, 0, data), 0u);
+  EXPECT_EQ(kern::ticks(), start);
 }
 
 TEST_F(Scsi, RecoversLostCommands) {

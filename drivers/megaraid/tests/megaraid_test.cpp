@@ -196,6 +196,22 @@ TEST_F(Megaraid, ServesPrograms) {
   Request classes = MakeRequest(0x81);
   classes.put(4, 4, 2).put(20, 4, 2).put(24, 1, 0xA9).put(32, 4, behind).put(110, 2, 0x5555);
   EXPECT_THAT(Run("", classes.command()), testing::ContainsRegex("\n0 [0-9A-F]{220}FF00\n"));
+  // Whatever the firmware has to say, the program gets its length of it, and nobody else anything.
+  Request enquiry = MakeRequest(0x81);
+  enquiry.put(4, 4, 2).put(20, 4, 2).put(24, 1, 0xA1).put(26, 1, 0x0F).put(27, 1, 2);
+  enquiry.put(32, 4, behind).put(110, 4, 0x55555555);
+  EXPECT_THAT(Run("", enquiry.command()), testing::ContainsRegex("\n0 [0-9A-F]{220}00005555\n0"));
+  // A read and a write of 16 sectors, for one of which there is room; even as a list.
+  for (const uint8_t opcode : {0x01, 0x02}) {
+    Request transfer = MakeRequest(0x80);
+    transfer.put(0, 4, 512).put(4, 4, 512).put(24, 1, opcode).put(26, 2, 16).put(32, 4, behind);
+    transfer.put(110 + 511, 1, 0);
+    EXPECT_THAT(Run("", transfer.command()), HasSubstr("\n-22 "));
+    EXPECT_THAT(Run("", transfer.put(26, 2, 1).put(37, 1, 1).command()),
+                testing::ContainsRegex("\n0 [0-9A-F]+\n0\n"));
+  }
+  EXPECT_THAT(Run("", inquiry.put(32, 4, behind).put(127, 1, 200).command()), HasSubstr("\n-22 "));
+
   EXPECT_THAT(Run(",drives=8", DeleteDrive(1).command() + "log\n"),
               AllOf(HasSubstr("\n-22 "), HasSubstr("delete on non-supporting F/W.\n")));
   EXPECT_THAT(Run("", MakeRequest(0x80).put(24, 1, 0xE3).command() + "log\n"),
