@@ -8,6 +8,7 @@
 #include <random>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "drivers/sim/options.h"
@@ -59,6 +60,8 @@ class DiskSet {
 
   /// Null when there is none.
   Disk* at(unsigned id) { return id < disks_.size() ? disks_[id].get() : nullptr; }
+  /// Two disks change places; one of them may be missing.
+  void exchange(unsigned a, unsigned b) { std::swap(disks_.at(a), disks_.at(b)); }
   /// Without gaps, for adapters whose drives are numbered.
   unsigned count() const;
 

@@ -79,6 +79,7 @@ class SerialMemory {
   explicit SerialMemory(std::vector<uint16_t> words) : words_(std::move(words)) {}
 
   size_t size() const { return words_.size(); }
+  uint16_t word(size_t place) const { return words_[place]; }
   bool data() const { return out_ >> 15 & 1; }
 
   void set(bool selected, bool clock, bool data) {
@@ -151,9 +152,10 @@ class Flashpoint : public kern::Model, ScsiBus::Initiator {
     irq_ = device.irq;
     stack_[0] = 1;  // as the BIOS leaves it when it doesn't use the card
     if (take_text(options, "bios", "idle") == "active") {
-      constexpr std::array<uint8_t, 5> USED = {0x03, 0x1F, 0x1C, 0x00, 0x07};
-      std::ranges::copy(USED, stack_.begin());
-      std::fill_n(stack_.begin() + USED.size(), 8, is_narrow_ ? 0x77 : 0xFF);
+      const auto scam = static_cast<uint8_t>(settings_.word(10));
+      const std::array<uint8_t, 5> used = {0x03, 0x1F, 0x1C, scam, 0x07};
+      std::ranges::copy(used, stack_.begin());
+      std::fill_n(stack_.begin() + used.size(), 8, is_narrow_ ? 0x77 : 0xFF);
       registers_[ARBITRATION_ID] = 7;
       registers_[CLOCK] = 0x13;
       registers_[TIMER] = 0xB1;
@@ -290,6 +292,10 @@ class Flashpoint : public kern::Model, ScsiBus::Initiator {
         break;
       case SIGNALS:
         SetSignals(before, value);
+        bus_.scam_devices().follow(value, OwnData());
+        break;
+      case DATA:
+        bus_.scam_devices().follow(registers_[SIGNALS], OwnData());
         break;
       case CONTROL:
         bus_.stop_calling();
@@ -333,15 +339,15 @@ class Flashpoint : public kern::Model, ScsiBus::Initiator {
   // The bus, as the driver sees it and moves it by hand.
 
   /// Who drives a line sees it too.
-  uint8_t Signals() const {
+  uint8_t Signals() {
     const uint8_t own = registers_[SIGNALS];
-    if (!bus_.is_busy()) return own;
+    if (!bus_.is_busy()) return own | bus_.scam_devices().signals();
     return static_cast<uint8_t>((own & ACKNOWLEDGE) | (bus_.has_attention() ? ATTENTION : 0) |
                                 BUSY | (bus_.requests() ? REQUEST : 0) | bus_.phase());
   }
-  uint8_t DataLines() const {
-    return bus_.offered() | (registers_[PORT] & 2 ? registers_[DATA] : 0);
-  }
+  uint8_t DataLines() { return bus_.offered() | bus_.scam_devices().data() | OwnData(); }
+
+  uint8_t OwnData() const { return registers_[PORT] & 2 ? registers_[DATA] : 0; }
 
   void SetSignals(uint8_t before, uint8_t now) {
     if (!bus_.is_busy()) return;

@@ -40,6 +40,7 @@ void ScsiBus::call(unsigned target, bool attention, uint64_t patience) {
 
 void ScsiBus::reset() {
   ++resets_;
+  scam_devices_.reset();
   connection_.reset();
   tasks_.clear();
   ready_.clear();

@@ -8,6 +8,7 @@
 #include <span>
 
 #include "drivers/sim/disk.h"
+#include "drivers/sim/scam_devices.h"
 
 namespace sim {
 
@@ -70,6 +71,8 @@ class ScsiBus {
   void reset();
   bool poke(std::string_view event) { return disks_.poke(event); }
   std::string dump() const;
+
+  ScamDevices& scam_devices() { return scam_devices_; }
 
   /// Whether a target has the bus. All that follows is about this one.
   bool is_busy() const { return connection_.has_value(); }
@@ -146,6 +149,7 @@ class ScsiBus {
   void Run(Task& task);
 
   DiskSet disks_;
+  ScamDevices scam_devices_{disks_};
   Initiator& initiator_;
   const bool is_bad_;
   std::array<Talent, 16> talents_;

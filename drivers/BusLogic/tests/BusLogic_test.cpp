@@ -135,6 +135,23 @@ TEST(BusLogic, ReadsTheSettingsOfFlashPoints) {
   }
 }
 
+// Both new disks want ID 5, which an old one has. They keep what they get across resets.
+TEST(BusLogic, GivesIdsToDisks) {
+  const house::ScratchFolder scratch;
+  const std::string read = " 28000000000000000100 r512\n",
+                    disks = ",disk5=,disk16=" + scratch.write("a", std::string(512, 'a')) +
+                            ",disk17=" + scratch.write("b", std::string(512, 'b')),
+                    both = "scsi 0:0:3:0" + read + "scsi 0:0:4:0" + read,
+                    found =
+                        "result 0+ sense 0+ data (61){512}\nresult 0+ sense 0+ data (62){512}\n";
+  for (const std::string keys :
+       {",scam=1", ",scam=2", ",scam=2,bios=active", ",scam=1,bus=narrow"}) {
+    EXPECT_THAT(Load("-d flashpoint" + keys + disks, both + "poke 0 reset\nrun 9999\n" + both),
+                testing::MatchesRegex("load 0\n" + found + "0\n0\n" + found + "0\n"))
+        << keys;
+  }
+}
+
 TEST(BusLogic, TagsCommandsAfterAWhile) {
   // Two commands were the scan's. The 65th is the first one with a tag.
   const std::string test_unit = "scsi 0:0:3:0 000000000000\n";
