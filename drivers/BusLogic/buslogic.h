@@ -173,6 +173,7 @@ struct Adapter {
   bool bounces_buffers, supports_round_robin, scam_enabled, scam_level_2;
 
   bool is_initialized, bus_reset_pending, internal_error_pending;
+  bool is_dead;              ///< its last reset has failed: what it reports means nothing
   bool processes_completed;  ///< CCBs; it isn't entered twice
   volatile bool command_completed;
 

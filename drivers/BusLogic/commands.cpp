@@ -462,6 +462,7 @@ void BusLogic_QueueCompletedCCB(Ccb* ccb) {
 bool BusLogic_InterruptHandler(int, void* context) {
   Adapter& adapter = *static_cast<Adapter*>(context);
   const kern::LockedIrq locked(*adapter.host->lock);
+  if (adapter.is_dead) return false;
   if (is_multimaster(adapter) && !adapter.mailboxes) return false;  // a neighbour's
   const bool handled =
       is_multimaster(adapter) ? serve_multimaster(adapter) : serve_flashpoint(adapter);

@@ -357,12 +357,15 @@ FPT_CardHandle FPT_ResetCard(FPT_CardInfo& info, bool soft) {
   // Targets that still work for us would come back with tags that mean other commands by then.
   const bool resets_bus = !soft || card->commands > 0, is_new = card->chip.base == 0;
   const auto fail = [&] {
-    if (is_new) card->chip.base = 0;
+    if (is_new) {
+      card->chip.switch_interrupts_off();
+      card->chip.base = 0;
+    }
     return FPT_BAD_CARD;
   };
-  if (!is_there({info.base, 0})) return fail();
   info.flags |= FPT_REPORTS_UNDERRUNS;
   card->chip = {info.base, DEFAULT_ENABLES};
+  if (!is_there(card->chip)) return fail();
   card->info = &info;
   card->nvram = find_nvram(info.base);
   FPT_SccbMgrTableInitCard(*card);

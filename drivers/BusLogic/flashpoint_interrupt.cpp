@@ -399,13 +399,19 @@ FPT_Event FPT_HandleInterrupt(FPT_CardHandle handle) {
   const PageBit held(chip, INTERRUPTS_HELD);
   uint8_t master_status = chip.get(HOST_STATUS) & 0x02 ? chip.get(MASTER_STATUS) & 0x73 : 0;
   chip.set(INTERRUPT_MASK, 0x05);
+  constexpr uint32_t LONGEST = 10 * kern::TICKS_PER_SECOND;  // a dead card would go on for ever
+  const uint32_t start = kern::ticks();
   for (;;) {
     const uint16_t interrupts = chip.get16(INTERRUPTS) & chip.enables;
     if (interrupts == 0 && master_status == 0) return FPT_Event::NONE;
+    bool is_fine = true;
     if ((interrupts & LOW_GROUP) || master_status) {
       if (serve_low_group(card, interrupts, master_status)) return FPT_Event::EXTERNAL_BUS_RESET;
       master_status = 0;
-    } else if (!serve_high_group(card, interrupts)) {
+    } else {
+      is_fine = serve_high_group(card, interrupts);
+    }
+    if (!is_fine || kern::ticks() - start > LONGEST) {
       BusLogic_Message(WARNING, nullptr,
                        "Internal FlashPoint Error detected - Resetting Host Adapter\n");
       return FPT_Event::INTERNAL_ERROR;

@@ -6,8 +6,10 @@
 namespace buslogic {
 
 int BusLogic_ResetHostAdapter(Adapter& adapter, bool hard) {
+  adapter.is_dead = false;
   if (!BusLogic_HardwareResetHostAdapter(adapter, hard) ||
       !BusLogic_InitializeHostAdapter(adapter)) {
+    adapter.is_dead = true;
     BusLogic_Message(ERROR, &adapter, "Resetting %s Failed\n", adapter.full_model_name);
     return -1;
   }

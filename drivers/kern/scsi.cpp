@@ -56,6 +56,7 @@ struct Request {
 /// A disk or another device, as the mid-layer knows it.
 struct Unit : ScsiDevice {
   int running = 0;
+  bool is_dead = false;  ///< it has lost a command, and ended none since: others fail at once
 };
 
 struct Host : ScsiHost {
@@ -66,8 +67,7 @@ struct Host : ScsiHost {
   std::deque<std::unique_ptr<Request>> past;     ///< for drivers that finish one twice
   std::deque<Request*> waiting;
   int running = 0;
-  uint32_t last_done = 0;  ///< ticks
-  bool is_dead = false;    ///< what was sent is lost, and nothing else has come back since
+  int dead_in_a_row = 0;  ///< units that have died since a command was ended
   bool is_added = false, is_legacy = false, works = false, recovers = false, pauses = false;
 };
 
@@ -103,7 +103,8 @@ void WakeUp(Host& host) {
 /// What drivers call when a command is finished.
 void Done(ScsiCommand* command) {
   Request& request = RequestOf(command);
-  HostOf(request).last_done = ticks();
+  UnitOf(request).is_dead = false;
+  HostOf(request).dead_in_a_row = 0;
   switch (request.state) {
     case Request::GIVEN_UP:
       request.command.result = HOST_TIME_OUT;
@@ -146,7 +147,7 @@ void Send(Host& host, Request& request) {
   request.command.serial_number = ++serial_number;
   ++host.running;
   ++UnitOf(request).running;
-  if (host.is_dead) {
+  if (UnitOf(request).is_dead || host.dead_in_a_row > 1) {  // then it is the host itself
     request.command.result = NO_CONNECT;
     request.state = Request::DONE;
     return WakeUp(host);
@@ -239,7 +240,7 @@ void Recover(Host& host) {
 void Work(Host& host) {
   for (Request* request : InState(host, Request::DONE)) End(*request);
   for (Request* request : InState(host, Request::LOST)) {
-    host.is_dead |= ticks() - host.last_done >= LAST_TIME_OUT;
+    if (!std::exchange(UnitOf(*request).is_dead, true)) ++host.dead_in_a_row;
     request->command.result = HOST_TIME_OUT;
     End(*request, Request::FORGOTTEN);
   }

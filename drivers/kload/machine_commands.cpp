@@ -47,12 +47,14 @@ std::string Ioctl(Line& line) {
 
 std::string Dump(Line& line) { return WithoutLastNewline(NextModel(line).dump()); }
 
-/// "freeze" and "vanish" end any device; the other events are the models' own.
+/// "freeze N" and "vanish N" end any device after N more accesses; the other events are the models'
+/// own.
 std::string Poke(Line& line) {
   kern::Model& model = NextModel(line);
   const std::string event = line.word();
   if (event == "freeze" || event == "vanish") {
-    kern::silence(model, event == "freeze" ? kern::Silence::FROZEN : kern::Silence::GONE, 0);
+    kern::silence(model, event == "freeze" ? kern::Silence::FROZEN : kern::Silence::GONE,
+                  line.number());
     return {};
   }
   if (kern::is_silent(model)) throw Refusal{EIO};

@@ -494,17 +494,18 @@ void ring_doorbell(mega_adapter& adapter) {
 int issue_scb_block(mega_adapter& adapter, const MailboxHead& head, uint32_t most) {
   if (adapter.is_silent) return -1;
   volatile Mailbox& mailbox = *adapter.mailbox;
-  const auto wait = [&](uint32_t milliseconds, auto condition) {
+  const auto wait = [&](auto condition) {
     if (wait_briefly(condition)) return true;
-    for (; milliseconds > 0 && !condition(); --milliseconds) kern::sleep_milliseconds(1);
-    return milliseconds > 0;
+    uint32_t left = most;
+    for (; left > 0 && !condition(); --left) kern::sleep_milliseconds(1);
+    return left > 0;
   };
   const auto fail = [&] {
     adapter.is_silent = true;
     kern::log("<4>megaraid: the firmware doesn't answer.\n");
     return -1;
   };
-  if (!wait(1000, [&] { return !mailbox.busy; })) {
+  if (!wait([&] { return !mailbox.busy; })) {
     kern::log("<4>megaraid: Blocked mailbox......!!\n");
     return fail();
   }
@@ -513,7 +514,7 @@ int issue_scb_block(mega_adapter& adapter, const MailboxHead& head, uint32_t mos
   mailbox.status = NONE_REPORTED;
   if (adapter.is_memory_mapped) {
     ring_doorbell(adapter);
-    if (!wait(most, [&] { return mailbox.count != NONE_REPORTED; })) return fail();
+    if (!wait([&] { return mailbox.count != NONE_REPORTED; })) return fail();
     mailbox.count = NONE_REPORTED;
     if (!wait_briefly([&] { return mailbox.poll == POLLED; })) return fail();
     mailbox.poll = 0;
@@ -525,7 +526,7 @@ int issue_scb_block(mega_adapter& adapter, const MailboxHead& head, uint32_t mos
   kern::out8_pause(INTERRUPTS_OFF, base + TOGGLE_PORT);
   kern::out8_pause(ISSUE, base + COMMAND_PORT);
   uint8_t state;
-  if (!wait(most, [&] { return ((state = kern::in8_pause(base + STATUS_PORT)) & IS_VALID) != 0; }))
+  if (!wait([&] { return ((state = kern::in8_pause(base + STATUS_PORT)) & IS_VALID) != 0; }))
     return fail();
   kern::out8_pause(state, base + STATUS_PORT);
   kern::out8_pause(INTERRUPTS_ON, base + TOGGLE_PORT);

@@ -77,12 +77,19 @@ int delete_drive(mega_adapter& adapter, uint32_t argument, const MailboxHead& he
     kern::log("delete on non-supporting F/W.\n");
     return -EINVAL;
   }
-  adapter.quiescent = true;
-  for (uint32_t waited = 0; adapter.pend_cmds > 0 && waited < LONGEST_COMMAND; waited += 1000)
-    kern::sleep_milliseconds(1000);
+  const auto wait_until = [](auto condition) {
+    for (uint32_t waited = 0; !condition(); waited += 1000) {
+      if (waited >= LONGEST_COMMAND) return false;
+      kern::sleep_milliseconds(1000);
+    }
+    return true;
+  };
+  // One deletion at a time, and nothing else beside it.
+  if (!wait_until([&] { return !adapter.quiescent.exchange(true); })) return -EBUSY;
   mega_command command{make_head(MANAGE, DELETE_DRIVE, static_cast<uint8_t>(drive)), 0, 0, 0};
-  const int status =
-      adapter.pend_cmds > 0 ? -EBUSY : mega_internal_command(adapter, command, nullptr);
+  const int status = wait_until([&] { return adapter.pend_cmds == 0; })
+                         ? mega_internal_command(adapter, command, nullptr)
+                         : -EBUSY;
   if (status != 0) kern::log("<4>megaraid: Delete LD-%d failed.", drive);
   if (status == -EBUSY) {  // the firmware knows nothing of it, and will not end it
     const kern::LockedIrq locked(adapter.lock);

@@ -181,7 +181,7 @@ struct mega_adapter {
   uint32_t mailbox_block_address;
   uint8_t* buffer;  ///< for blocking commands; later answers of theirs do no harm
   uint32_t buffer_address;
-  bool is_silent;  ///< it has never answered a blocking command
+  bool is_silent;  ///< a blocking command got no answer: no other is sent
 
   mega_scb* blocks;
   int command_limit;

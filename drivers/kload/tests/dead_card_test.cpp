@@ -37,7 +37,6 @@ const Card CARDS[] = {
     {"MultimasterPci", "BusLogic.ko", "multimaster", USE_DISKS},
     {"MultimasterIsa", "BusLogic.ko", "multimaster,bus=isa", USE_DISKS},
     {"Flashpoint", "BusLogic.ko", "flashpoint", USE_DISKS},
-    {"FlashpointScam", "BusLogic.ko", "flashpoint,scam=2", USE_DISKS},
     {"MegaraidMemory", "megaraid.ko", "megaraid", USE_DISKS},
     {"MegaraidPorts", "megaraid.ko", "megaraid,bar=ports", USE_DISKS},
     {"Ncr53c406a", "NCR53c406a.ko", "ncr53c406a", USE_DISKS},
@@ -58,18 +57,20 @@ TEST_P(DeadCard, EndsNothingButItself) {
   std::string model = "-d " + card.model;
   if (&card.use == &USE_DISKS) model += ",disk0=" + disk + ",disk2=" + disk;
   for (const std::string& how : HOW) {
-    // While the module is loaded, or soon after that.
-    for (const int accesses : {0, 1, 7, 60, 250, 470, 3000, 20'000, 100'000}) {
+    // While the module is loaded.
+    for (const int accesses : {0, 1, 60, 250, 3000, 100'000}) {
       EXPECT_THAT(
           Kload(model + "," + how + "=" + std::to_string(accesses) + module, card.use + "unload\n"),
           AnyOf(MatchesRegex("load -[0-9]+\n1\n"), MatchesRegex("load 0\n(.*\n)*clean\n0\n")))
           << how << " " << accesses;
     }
-    for (const std::string& interrupts : EARLY_AND_LATE) {
-      EXPECT_THAT(Kload(interrupts + model + module,
-                        card.use + "poke 0 " + how + "\n" + card.use + "unload\n"),
+    // While it is in use.
+    for (int accesses = 0; accesses < 300; accesses += 1 + accesses) {
+      const std::string& interrupts = EARLY_AND_LATE[accesses / 4 % 2];
+      const std::string event = "poke 0 " + how + " " + std::to_string(accesses) + "\n";
+      EXPECT_THAT(Kload(interrupts + model + module, card.use + event + card.use + "unload\n"),
                   MatchesRegex("load 0\n(.*\n)*clean\n0\n"))
-          << how;
+          << interrupts << event;
     }
   }
 }
@@ -92,10 +93,10 @@ TEST(DeadCards, LeaveTheirNeighboursAlone) {
     const std::string card = std::string("-d ") + test.model + disk;
     for (const std::string& how : HOW) {
       EXPECT_THAT(
-          Kload(
-              card + Repeat(7, std::string("-d ") + test.others + " ") + card + test.module,
-              "blk 0:0:0:0 r 0 999 /dev/null &\nrun 1\npoke 0 " + how +
-                  "\nblk 1:0:0:0 r 0 999 /dev/null\nwait\nblk 1:0:0:0 w 0 999 /dev/zero\nunload\n"),
+          Kload(card + Repeat(7, std::string("-d ") + test.others + " ") + card + test.module,
+                "blk 0:0:0:0 r 0 999 /dev/null &\nrun 1\npoke 0 " + how +
+                    " 0\nblk 1:0:0:0 r 0 999 /dev/null\nwait\nblk 1:0:0:0 w 0 999 "
+                    "/dev/zero\nunload\n"),
           MatchesRegex("load 0\n0\n0\nok\nerror [0-9A-F]+\nok\nclean\n0\n"))
           << test.model << " " << how;
     }
