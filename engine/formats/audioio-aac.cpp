@@ -4,8 +4,8 @@
 
 #include "base/vmr-logger.h"
 
-std::string AAC_FORKED_INTERFACE::input_cmd_ = "faad -w -b 1 -f 2 -d %f";
-std::string AAC_FORKED_INTERFACE::output_cmd_ = "faac -P -o %f -R %s -B %b -C %c -";
+std::string AAC_FORKED_INTERFACE::input_cmd_;
+std::string AAC_FORKED_INTERFACE::output_cmd_;
 
 const AUDIO_IO_FORKED_CODER::KIND AAC_FORKED_INTERFACE::kKind = {
     MODULE_LOG("audioio-aac", "(audioio-aac) "),

@@ -2,10 +2,8 @@
 
 #include "base/vmr-logger.h"
 
-std::string FLAC_FORKED_INTERFACE::input_cmd_ = "flac -d -c %f";
-std::string FLAC_FORKED_INTERFACE::output_cmd_ =
-    "flac -o %f --force-raw-format --channels=%c --bps=%b --sample-rate=%s --sign=%I --endian=%E "
-    "-";
+std::string FLAC_FORKED_INTERFACE::input_cmd_;
+std::string FLAC_FORKED_INTERFACE::output_cmd_;
 
 const AUDIO_IO_FORKED_CODER::KIND FLAC_FORKED_INTERFACE::kKind = {
     MODULE_LOG("audioio-flac", "(audioio-flac) "),

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <cstdlib>
 #include <filesystem>
 
 #include "base/hxu_utils.h"
@@ -27,14 +28,6 @@ std::string AUDIO_IO_FORKED_CODER::valid_bitrate(const std::string& text) {
   return hxu_number_to_string(bitrate > 0 ? bitrate : 128000);
 }
 
-bool AUDIO_IO_FORKED_CODER::is_url() const {
-  const std::string name = file_name();
-  const size_t end = name.find("://");
-  if (end == name.npos) return false;
-  kind_.log(VMR_LOGGER::OBJECTS, "Found url; protocol '", name.substr(0, end), "'.");
-  return true;
-}
-
 void AUDIO_IO_FORKED_CODER::examine_input() {
   std::error_code error;
   if (!std::filesystem::exists(file_name(), error) && !is_url())
@@ -44,7 +37,6 @@ void AUDIO_IO_FORKED_CODER::examine_input() {
 
 /// The encoder would tell only at its end.
 void AUDIO_IO_FORKED_CODER::examine_output() const {
-  if (kind_.output_command.find("%f") == std::string::npos) return;
   const std::filesystem::path path = file_name(), folder = path.parent_path();
   std::error_code ignored;
   const std::filesystem::path place = std::filesystem::exists(path, ignored) ? path
@@ -55,12 +47,37 @@ void AUDIO_IO_FORKED_CODER::examine_output() const {
                                                 file_name() + " for writing.");
 }
 
+/// Encodes a moment of silence into a file of its own: some encoders empty the old take before they
+/// refuse its format.
+void AUDIO_IO_FORKED_CODER::try_encoder() {
+  const std::string ending = std::filesystem::path(file_name()).extension();
+  std::string file = "/dev/shm/volmira-XXXXXX" + ending;
+  const int descriptor = mkstemps(file.data(), static_cast<int>(ending.size()));
+  if (descriptor < 0) return;
+  ::close(descriptor);
+  start_coder(file);
+  constexpr size_t kFrames = 1024;
+  stream_.write_bytes(std::string(kFrames * frame_size(), '\0').data(), kFrames * frame_size());
+  stream_.clean_child();
+  unlink(file.c_str());
+  if (!stream_.error().empty())
+    throw SETUP_ERROR(SETUP_ERROR::sample_format, std::string(kind_.error_prefix) +
+                                                      "Can't open file " + file_name() +
+                                                      " for writing: " + stream_.error() + ".");
+}
+
 void AUDIO_IO_FORKED_CODER::open() {
-  if (io_mode() == io_read)
+  const bool writes_file =
+      io_mode() != io_read && kind_.output_command.find("%f") != std::string::npos;
+  if (io_mode() == io_read) {
     examine_input();
-  else
-    examine_output();
+    if (is_url())
+      kind_.log(VMR_LOGGER::OBJECTS, "Found url; protocol '",
+                file_name().substr(0, file_name().find("://")), "'.");
+  }
+  if (writes_file) examine_output();
   adapt_format();
+  if (writes_file) try_encoder();
   set_interleaved_channels(true);
   triggered_rep = finished_rep = false;
   if (io_mode() != io_read) set_length_in_samples(0);
@@ -76,15 +93,12 @@ void AUDIO_IO_FORKED_CODER::flush(bool ended) {
   if (ended && triggered_rep) end_coder();
 }
 
-void AUDIO_IO_FORKED_CODER::start_coder() {
-  stop_coder();
+void AUDIO_IO_FORKED_CODER::start_coder(const std::string& file) {
   const bool reads = io_mode() == io_read;
-  triggered_rep = true;
-  stream_position_ = position_in_samples();
   stream_.set_fork_command(reads ? kind_.input_command : kind_.output_command);
   fill_fields(stream_);
   if (reads) kind_.log(VMR_LOGGER::OBJECTS, stream_.fork_command());
-  stream_.set_fork_file_name(file_name());
+  stream_.set_fork_file_name(file);
   stream_.set_fork_field("%E", sample_endianness() == se_little ? "little" : "big");
   stream_.set_fork_field("%I", sample_coding() == sc_unsigned ? "unsigned" : "signed");
   stream_.set_fork_bits(bits());
@@ -110,25 +124,28 @@ void AUDIO_IO_FORKED_CODER::stop_coder() {
 }
 
 void AUDIO_IO_FORKED_CODER::seek_position() {
-  if (io_mode() != io_read && triggered_rep) {
-    follow_position(stream_position_);
+  if (io_mode() != io_read) {
+    if (triggered_rep) follow_position(stream_position_);
     return;
   }
   finished_rep = false;
-  if (supports_seeking()) {
-    // A decoder that has got there goes on.
-    if (triggered_rep && position_in_samples() != stream_position_) stop_coder();
-  } else {
-    stop_coder();
-    set_position_in_samples(0);
-  }
+  if (!is_url()) return;  // the next read goes there
+  stop_coder();
+  set_position_in_samples(0);
 }
 
 int AUDIO_IO_FORKED_CODER::read_samples(unsigned char* target, int frames) {
   if (frames == 0) return 0;
-  if (!triggered_rep) start_coder();
+  const int64_t start = decoder_start();
+  if (!triggered_rep || position_in_samples() < stream_position_ || stream_position_ < start) {
+    stop_coder();
+    start_coder(file_name());
+    triggered_rep = true;
+    stream_position_ = start;
+  }
   const size_t wanted = static_cast<size_t>(frames) * frame_size();
-  const size_t count = stream_.read_bytes(target, wanted);
+  const int64_t ahead = (position_in_samples() - stream_position_) * frame_size();
+  const size_t count = stream_.skip_bytes(ahead) ? stream_.read_bytes(target, wanted) : 0;
   const int read = static_cast<int>(count / frame_size());
   if (count < wanted) {
     const bool is_empty = read == 0 && position_in_samples() == 0;
@@ -141,14 +158,21 @@ int AUDIO_IO_FORKED_CODER::read_samples(unsigned char* target, int frames) {
     finished_rep = true;
     triggered_rep = false;
   }
-  stream_position_ += read;
+  stream_position_ = position_in_samples() + read;
   return read;
 }
 
 void AUDIO_IO_FORKED_CODER::write_samples(const unsigned char* source, int frames) {
   if (frames == 0 || finished_rep) return;
-  if (!triggered_rep) start_coder();
-  if (stream_.write_bytes(source, static_cast<size_t>(frames) * frame_size())) {
+  if (!triggered_rep) {
+    if (kind_.encoder)
+      kind_.log(VMR_LOGGER::INFO, "Starting to encode ", label(), " with ", kind_.encoder, ".");
+    stop_coder();
+    start_coder(file_name());
+    triggered_rep = true;
+    stream_position_ = position_in_samples();
+  }
+  if (encode(source, frames)) {
     stream_position_ += frames;
     return;
   }

@@ -8,10 +8,11 @@
 #include "formats/audioio-forked-stream.h"
 
 /// Base of the files that an outside program decodes or encodes. The program starts with the first
-/// transfer, not when the object is opened. A seek starts a decoder from the beginning again; an
-/// encoder goes on where it is, with silence when it is sent ahead. After an encoder has ended,
-/// nothing more is written until the object is opened again: a new encoder would replace what there
-/// is.
+/// transfer; before that, open() only tries whether the encoder takes the format. Behind a seek the
+/// decoder's sound is dropped up to the new position, from the file's beginning when that lies
+/// behind; URLs always begin anew. An encoder goes on where it is, with silence when it is sent
+/// ahead. After an encoder has ended, nothing more is written until the object is opened again: a
+/// new encoder would replace what there is.
 class AUDIO_IO_FORKED_CODER : public AUDIO_IO_BUFFERED {
  public:
   /// What differs between the kinds of coders.
@@ -24,6 +25,7 @@ class AUDIO_IO_FORKED_CODER : public AUDIO_IO_BUFFERED {
     // their fields.
     const std::string& input_command;
     const std::string& output_command;
+    const char* encoder = nullptr;  ///< the name that is logged when it starts, if any
   };
 
   explicit AUDIO_IO_FORKED_CODER(const KIND& kind) : kind_(kind) {}
@@ -49,7 +51,13 @@ class AUDIO_IO_FORKED_CODER : public AUDIO_IO_BUFFERED {
   virtual void adapt_format() {}
   /// Fills the fields of the command that only this kind has.
   virtual void fill_fields(AUDIO_IO_FORKED_STREAM&) {}
+  /// Where a decoder begins that is started for the present position: there or before it.
+  virtual int64_t decoder_start() const { return 0; }
   virtual std::string decoder_description() const { return kind_.input_command; }
+  /// Hands samples to the encoder; false when it doesn't take them all.
+  virtual bool encode(const unsigned char* source, int frames) {
+    return stream_.write_bytes(source, static_cast<size_t>(frames) * frame_size());
+  }
   virtual void report_write_failure() {}
 
   /// Integer samples of that size; those of 8 bits are unsigned.
@@ -57,21 +65,22 @@ class AUDIO_IO_FORKED_CODER : public AUDIO_IO_BUFFERED {
   /// In bits per second; 128000 for a text that isn't a positive number.
   static std::string valid_bitrate(const std::string& text);
 
-  /// URLs are left to the program. Logs the protocol of one.
-  bool is_url() const;
+  /// URLs are left to the program.
+  bool is_url() const { return file_name().find("://") != std::string::npos; }
   void log_start_failure(const std::string& command, const std::string& hint = "") const;
 
   const KIND& kind_;
   AUDIO_IO_FORKED_STREAM stream_;
-  bool triggered_rep = false;    ///< a program was started for the present stream
-  int64_t stream_position_ = 0;  ///< where its stream has got to, in samples
 
  private:
   void examine_output() const;
-  void start_coder();
+  void try_encoder();
+  void start_coder(const std::string& file);
   void end_coder();
   void stop_coder();
 
+  bool triggered_rep = false;    ///< a program was started for the present stream
+  int64_t stream_position_ = 0;  ///< where its stream has got to, in samples
   bool finished_rep = false;
 };
 

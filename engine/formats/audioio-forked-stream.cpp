@@ -40,11 +40,9 @@ std::vector<std::string> CommandWords(const std::string& command, const std::str
     words.resize(kMaxWords);
     Log(VMR_LOGGER::INFO, "WARNING: too many arguments for external application, truncating.");
   }
-  for (std::string& word : words) {
-    // Programs take a name that begins so for an option or a command.
-    const bool is_special = file_name.starts_with('-') || file_name.starts_with('|');
-    ReplaceFirst(word, "%f", (is_special ? "./" : "") + file_name);
-  }
+  // Programs may take a name for an option, a command or, with a colon, an address.
+  const bool is_plain = file_name.starts_with('/') || file_name.find("://") != file_name.npos;
+  for (std::string& word : words) ReplaceFirst(word, "%f", (is_plain ? "" : "./") + file_name);
   return words;
 }
 
@@ -205,6 +203,16 @@ size_t AUDIO_IO_FORKED_STREAM::read_bytes(void* target, size_t bytes) {
   return done;
 }
 
+bool AUDIO_IO_FORKED_STREAM::skip_bytes(int64_t bytes) {
+  char dropped[65536];
+  while (bytes > 0) {
+    const size_t part = std::min<int64_t>(bytes, sizeof dropped);
+    if (read_bytes(dropped, part) < part) return false;
+    bytes -= static_cast<int64_t>(part);
+  }
+  return true;
+}
+
 bool AUDIO_IO_FORKED_STREAM::write_bytes(const void* source, size_t bytes) {
   size_t done = 0;
   while (fd_rep >= 0 && done < bytes) {
@@ -260,9 +268,10 @@ void AUDIO_IO_FORKED_STREAM::clean_child() {
   if (fd_rep >= 0) close(fd_rep);
   fd_rep = -1;
   if (child_running() && !(writes_ && wait_for_child(kEncoderLimit))) {
-    kill(pid_of_child_rep, SIGTERM);
+    const pid_t target = writes_ ? -pid_of_child_rep : pid_of_child_rep;  // its group, or it alone
+    kill(target, SIGTERM);
     if (!wait_for_child(kLimitAfterSignal)) {
-      kill(pid_of_child_rep, SIGKILL);
+      kill(target, SIGKILL);
       wait_for_child(kLimitAfterSignal);
     }
   }

@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <cstddef>
+#include <cstdint>
 #include <string>
 
 #include "base/private-temp-directory.h"
@@ -40,6 +41,8 @@ class AUDIO_IO_FORKED_STREAM {
 
   /// Waits for all that was asked for or the end; answers how many bytes there were.
   size_t read_bytes(void* target, size_t bytes);
+  /// Drops what comes next; false when it ends before that.
+  bool skip_bytes(int64_t bytes);
   /// False when the program doesn't take them all.
   bool write_bytes(const void* source, size_t bytes);
 

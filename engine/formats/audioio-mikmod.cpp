@@ -2,7 +2,7 @@
 
 #include "base/vmr-logger.h"
 
-std::string MIKMOD_INTERFACE::cmd_ = "mikmod -d stdout -o 16s -q -f %s -p 0 --noloops %f";
+std::string MIKMOD_INTERFACE::cmd_;
 
 const AUDIO_IO_FORKED_CODER::KIND MIKMOD_INTERFACE::kKind = {
     MODULE_LOG("audioio-mikmod", "(audioio-mikmod) "),

@@ -1,15 +1,20 @@
 #include "formats/audioio-mp3.h"
 
+#include <algorithm>
+
 #include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
-#include "formats/mp3-header.h"
 
-std::string MP3FILE::input_cmd_ = "mpg123 --stereo -b 0 -q -s -k %o %f";
-std::string MP3FILE::output_cmd_ = "lame -b %B -s %S -x -S - %f";
+std::string MP3FILE::input_cmd_;
+std::string MP3FILE::output_cmd_;
 
-const AUDIO_IO_FORKED_CODER::KIND MP3FILE::kKind = {
-    MODULE_LOG("audioio-mp3"), "AUDIOIO-MP3: ", "Cleaning child process.",
-    VMR_LOGGER::ERROR,         input_cmd_,      output_cmd_};
+const AUDIO_IO_FORKED_CODER::KIND MP3FILE::kKind = {MODULE_LOG("audioio-mp3"),
+                                                    "AUDIOIO-MP3: ",
+                                                    "Cleaning child process.",
+                                                    VMR_LOGGER::ERROR,
+                                                    input_cmd_,
+                                                    output_cmd_,
+                                                    "lame"};
 
 MP3FILE::MP3FILE(const std::string& file_name) : FORKED_CODER_OBJECT(kKind) {
   set_label(file_name);
@@ -22,12 +27,11 @@ void MP3FILE::set_parameter(int param, std::string value) {
 }
 
 void MP3FILE::examine_input() {
-  pcm_per_frame_ = 1;
   const std::optional<MP3_STREAM_INFO> info = scan_mp3_header(label());
+  info_ = info.value_or(MP3_STREAM_INFO{});
   if (info) {
-    pcm_per_frame_ = info->samples_per_frame;
-    set_samples_per_second(info->rate);
-    set_length_in_samples(info->frames * info->samples_per_frame);
+    set_samples_per_second(info_.rate);
+    set_length_in_samples(info_.length);
   } else if (!is_url()) {
     throw SETUP_ERROR(SETUP_ERROR::io_mode,
                       std::string(kind_.error_prefix) + "Can't open " + label() + " for reading.");
@@ -35,15 +39,32 @@ void MP3FILE::examine_input() {
 }
 
 void MP3FILE::adapt_format() {
-  set_channels(2);
+  if (io_mode() == io_read || channels() != 1) set_channels(2);
   set_sample_format(sfmt_s16_le);
 }
 
+/// Sound that an encoder has put before the first sample is cut by the decoder when it skips none,
+/// and counts as skipped when it skips some.
+int64_t MP3FILE::frames_to_skip() const {
+  const int64_t frames = (position_in_samples() + info_.delay) / info_.samples_per_frame;
+  return frames * info_.samples_per_frame < info_.delay ? 0 : frames;
+}
+
+int64_t MP3FILE::decoder_start() const {
+  return std::max<int64_t>(frames_to_skip() * info_.samples_per_frame - info_.delay, 0);
+}
+
 void MP3FILE::fill_fields(AUDIO_IO_FORKED_STREAM& stream) {
-  stream.set_fork_field("%o", hxu_number_to_string(position_in_samples() / pcm_per_frame_));
+  stream.set_fork_field("%o", hxu_number_to_string(frames_to_skip()));
   stream.set_fork_field("%B", hxu_number_to_string(hxu_string_to_int(get_parameter(2)) / 1000));
-  if (io_mode() != io_read)
-    kind_.log(VMR_LOGGER::INFO, "Starting to encode ", label(), " with lame.");
+}
+
+bool MP3FILE::encode(const unsigned char* source, int frames) {
+  if (channels() != 1) return FORKED_CODER_OBJECT::encode(source, frames);
+  const auto* samples = reinterpret_cast<const int16_t*>(source);
+  both_sides_.resize(2 * static_cast<size_t>(frames));
+  for (size_t i = 0; i < both_sides_.size(); ++i) both_sides_[i] = samples[i / 2];
+  return stream_.write_bytes(both_sides_.data(), both_sides_.size() * sizeof(int16_t));
 }
 
 void MP3FILE::report_write_failure() {

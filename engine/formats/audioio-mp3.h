@@ -1,11 +1,13 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "formats/audioio-forked-coder.h"
+#include "formats/mp3-header.h"
 
 /// MPEG audio, layers I to III. The file's first headers tell its rate and length; a decoder starts
-/// at any frame.
+/// at any frame. The encoder always gets two channels: the same ones when there is only one.
 class MP3FILE : public FORKED_CODER_OBJECT<MP3FILE> {
  public:
   /// The second is the bitrate of a new file, in bits per second.
@@ -23,17 +25,22 @@ class MP3FILE : public FORKED_CODER_OBJECT<MP3FILE> {
            "streams.";
   }
   void set_parameter(int param, std::string value) override;
-  bool supports_seeking() const override { return true; }
 
  protected:
   void examine_input() override;
   void adapt_format() override;
   void fill_fields(AUDIO_IO_FORKED_STREAM& stream) override;
+  int64_t decoder_start() const override;
+  bool encode(const unsigned char* source, int frames) override;
   void report_write_failure() override;
 
  private:
   static const KIND kKind;
   static std::string input_cmd_, output_cmd_;
 
-  int pcm_per_frame_ = 1;  ///< samples in one MP3 frame
+  /// The decoder skips so many frames to get near the present position.
+  int64_t frames_to_skip() const;
+
+  MP3_STREAM_INFO info_;
+  std::vector<int16_t> both_sides_;
 };

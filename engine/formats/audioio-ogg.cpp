@@ -5,10 +5,8 @@
 #include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
 
-std::string OGG_VORBIS_INTERFACE::input_cmd_ = "ogg123 -d raw -o byteorder:%E --file=- %f";
-std::string OGG_VORBIS_INTERFACE::output_cmd_ =
-    "oggenc -b %B --raw --raw-bits=%b --raw-chan=%c --raw-rate=%s --raw-endianness 0 --output=%f "
-    "-";
+std::string OGG_VORBIS_INTERFACE::input_cmd_;
+std::string OGG_VORBIS_INTERFACE::output_cmd_;
 
 const AUDIO_IO_FORKED_CODER::KIND OGG_VORBIS_INTERFACE::kKind = {
     MODULE_LOG("audioio-ogg", "(audioio-ogg) "),
@@ -16,7 +14,8 @@ const AUDIO_IO_FORKED_CODER::KIND OGG_VORBIS_INTERFACE::kKind = {
     "Cleaning child process.",
     VMR_LOGGER::INFO,
     input_cmd_,
-    output_cmd_};
+    output_cmd_,
+    "vorbize"};
 
 OGG_VORBIS_INTERFACE::OGG_VORBIS_INTERFACE(const std::string& file_name)
     : FORKED_CODER_OBJECT(kKind) {
@@ -38,6 +37,4 @@ void OGG_VORBIS_INTERFACE::adapt_format() {
 
 void OGG_VORBIS_INTERFACE::fill_fields(AUDIO_IO_FORKED_STREAM& stream) {
   stream.set_fork_field("%B", hxu_number_to_string(hxu_string_to_int(get_parameter(2)) / 1000));
-  if (io_mode() != io_read)
-    kind_.log(VMR_LOGGER::INFO, "Starting to encode ", label(), " with vorbize.");
 }

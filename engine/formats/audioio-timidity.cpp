@@ -2,7 +2,7 @@
 
 #include "base/vmr-logger.h"
 
-std::string TIMIDITY_INTERFACE::cmd_ = "timidity -Or1S -id -s %s -o - %f";
+std::string TIMIDITY_INTERFACE::cmd_;
 
 const AUDIO_IO_FORKED_CODER::KIND TIMIDITY_INTERFACE::kKind = {
     MODULE_LOG("audioio-timidity", "(audioio-timidity) "),

@@ -1,9 +1,9 @@
 #include "formats/mp3-header.h"
 
-#include <filesystem>
+#include <algorithm>
 #include <fstream>
+#include <limits>
 
-#include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
 
 namespace {
@@ -11,6 +11,7 @@ namespace {
 /// So many bytes are searched.
 constexpr int kMaxScan = 262144;
 constexpr int kMaxFrameSize = 1792;
+constexpr int kHeaderSize = 4;
 
 /// kbit/s by layer and bitrate index.
 constexpr int kBitrates1[3][15] = {
@@ -29,6 +30,7 @@ struct FRAME {
   int halvings;  ///< of the sample rate: MPEG-1 0, MPEG-2 1, MPEG-2.5 2
   int layer, kbps, rate, samples;
   int size;  ///< in bytes, with the header of 4
+  bool is_mono;
 
   bool is_like(const FRAME& other) const {
     return halvings == other.halvings && layer == other.layer && rate == other.rate;
@@ -49,13 +51,14 @@ std::optional<FRAME> ParseHeader(uint32_t header) {
   frame.samples = frame.layer == 1 ? 384 : frame.layer == 3 && frame.halvings ? 576 : 1152;
   frame.size = frame.layer == 1 ? (frame.kbps * 12000 / frame.rate + padding) * 4
                                 : frame.samples * 125 * frame.kbps / frame.rate + padding;
-  if (frame.size - 4 <= kMaxFrameSize) return frame;
+  frame.is_mono = (header >> 6 & 3) == 3;
+  if (frame.size - kHeaderSize <= kMaxFrameSize) return frame;
   Log(VMR_LOGGER::ERROR, "Invalid framesize!");
   return std::nullopt;
 }
 
-/// The position behind the tags that begin the file.
-int64_t SkipTags(std::istream& file) {
+/// To behind the tags that begin the file.
+void SkipTags(std::istream& file) {
   constexpr int kHeader = 10;
   int64_t position = 0;
   unsigned char tag[kHeader];
@@ -69,58 +72,107 @@ int64_t SkipTags(std::istream& file) {
   }
   file.clear();
   file.seekg(position);
-  return position;
 }
 
-/// One header alone can be a coincidence: the frame behind it must be of the same kind.
+/// The next header among so many bytes; the file is behind it then.
+std::optional<FRAME> NextFrame(std::istream& file, int64_t& bytes) {
+  for (uint32_t window = 0; bytes > 0; --bytes) {
+    const int byte = file.get();
+    if (byte == std::istream::traits_type::eof()) break;
+    window = window << 8 | byte;
+    if (const std::optional<FRAME> frame = ParseHeader(window)) return frame;
+  }
+  return std::nullopt;
+}
+
+/// One header alone can be a coincidence: the frame behind it must be of the same kind. Afterwards
+/// the file is at the first frame.
 std::optional<FRAME> FindFrames(std::istream& file) {
   std::optional<FRAME> first;
-  uint32_t window = 0;
-  int in_window = 0;
-  for (int count = 1; count <= kMaxScan; ++count) {
-    const int byte = file.get();
-    if (byte == std::istream::traits_type::eof()) {
-      if (!first) Log(VMR_LOGGER::ERROR, "End of mp3 file, no valid header data found.");
-      break;
-    }
-    window = window << 8 | byte;
-    if (++in_window < 4) continue;
-    const std::optional<FRAME> frame = ParseHeader(window);
-    if (!frame) continue;
-    Log(VMR_LOGGER::OBJECTS, "Found mp3 header at offset ", static_cast<int64_t>(file.tellg()) - 4);
+  int64_t bytes = kMaxScan, position = 0;
+  while (const std::optional<FRAME> frame = NextFrame(file, bytes)) {
     if (first && frame->is_like(*first)) break;
     first = frame;
-    file.seekg(frame->size - 4, std::ios::cur);
-    in_window = 0;
+    position = static_cast<int64_t>(file.tellg()) - kHeaderSize;
+    Log(VMR_LOGGER::OBJECTS, "Found mp3 header at offset ", position);
+    file.seekg(frame->size - kHeaderSize, std::ios::cur);
   }
+  if (!first && bytes > 0) Log(VMR_LOGGER::ERROR, "End of mp3 file, no valid header data found.");
+  file.clear();
+  file.seekg(position);
   return first;
+}
+
+int64_t CountFrames(std::istream& file, const FRAME& first) {
+  int64_t count = 0, bytes = std::numeric_limits<int64_t>::max();
+  while (const std::optional<FRAME> frame = NextFrame(file, bytes)) {
+    if (!frame->is_like(first)) continue;
+    const int rest = frame->size - kHeaderSize;
+    if (file.ignore(rest).gcount() == rest) ++count;
+  }
+  return count;
+}
+
+/// In place of sound, the first frame may hold a header that counts the others and names what the
+/// encoder has added before and behind the sound.
+struct INFO_HEADER {
+  int64_t frames = 0;  ///< 0: unknown
+  int delay = 0, padding = 0;
+};
+
+/// None without one; the file is behind the frame then, else where it was.
+std::optional<INFO_HEADER> ReadInfoHeader(std::istream& file, const FRAME& first) {
+  const std::istream::pos_type start = file.tellg();
+  std::string frame(first.size, '\0');
+  file.read(frame.data(), first.size);
+  const size_t at =
+      kHeaderSize + (first.halvings ? (first.is_mono ? 9 : 17) : (first.is_mono ? 17 : 32));
+  const auto number = [&](size_t position, int bytes) {
+    int64_t value = 0;
+    for (; bytes > 0; --bytes, ++position)
+      value =
+          value << 8 | (position < frame.size() ? static_cast<unsigned char>(frame[position]) : 0);
+    return value;
+  };
+  const std::string name = at < frame.size() ? frame.substr(at, 4) : "";
+  if (first.layer != 3 || (name != "Xing" && name != "Info")) {
+    file.clear();
+    file.seekg(start);
+    return std::nullopt;
+  }
+  const int64_t fields = number(at + 4, 4);
+  constexpr int64_t kFrames = 1, kAllFields = 15;
+  INFO_HEADER info;
+  if (fields & kFrames) info.frames = number(at + 8, 4);
+  if (info.frames > 0 && (fields & kAllFields) == kAllFields) {
+    const int64_t added = number(at + 141, 3);
+    info.delay = static_cast<int>(added >> 12);
+    info.padding = static_cast<int>(added & 0xFFF);
+  }
+  return info;
 }
 
 }  // namespace
 
 std::optional<MP3_STREAM_INFO> scan_mp3_header(const std::string& file_name) {
   std::ifstream file(file_name, std::ios::binary);
-  std::error_code error;
-  const int64_t size = static_cast<int64_t>(std::filesystem::file_size(file_name, error));
-  if (!file || error) {
+  if (!file) {
     Log(VMR_LOGGER::ERROR, "Unable to open file ", file_name, ".");
     return std::nullopt;
   }
-  const int64_t tags = SkipTags(file);
-  const std::optional<FRAME> frame = FindFrames(file);
-  if (!frame) return std::nullopt;
+  SkipTags(file);
+  const std::optional<FRAME> first = FindFrames(file);
+  if (!first) return std::nullopt;
 
-  const double bytes_per_frame = frame->samples * 125.0 * frame->kbps / frame->rate;
-  const MP3_STREAM_INFO info = {
-      frame->layer, frame->kbps * 1000, frame->rate, frame->samples,
-      static_cast<int64_t>(static_cast<double>(size - tags) / bytes_per_frame)};
-  const auto log = [](const char* title, double value) {
-    Log(VMR_LOGGER::OBJECTS, title + hxu_number_to_string(value, 2));
-  };
-  log("Total file size (bytes): ", static_cast<double>(size));
-  log("Bitrate (bits/s): ", info.bitrate);
-  log("Sampling frequncy (Hz): ", info.rate);
-  Log(VMR_LOGGER::OBJECTS, "Total length (frames): ", info.frames);
+  MP3_STREAM_INFO info = {first->rate, first->samples};
+  const INFO_HEADER header = ReadInfoHeader(file, *first).value_or(INFO_HEADER{});
+  const int64_t frames = header.frames > 0 ? header.frames : CountFrames(file, *first);
+  // The decoder itself is late, too.
+  constexpr int kDecoderDelay = 529;
+  if (header.delay > 0) info.delay = header.delay + kDecoderDelay;
+  info.length = std::max<int64_t>(frames * first->samples - header.delay - header.padding, 0);
+  Log(VMR_LOGGER::OBJECTS, "Sampling frequncy (Hz): ", info.rate);
+  Log(VMR_LOGGER::OBJECTS, "Total length (frames): ", frames);
   Log(VMR_LOGGER::OBJECTS, "Pcm per mp3 frames: ", info.samples_per_frame);
   return info;
 }

@@ -4,13 +4,12 @@
 #include <optional>
 #include <string>
 
-/// What the first frames of an MPEG audio file tell.
+/// What the frames of an MPEG audio file tell.
 struct MP3_STREAM_INFO {
-  int layer;
-  int bitrate;  ///< of the first frame, in bits per second
-  int rate;
-  int samples_per_frame;
-  int64_t frames;  ///< in the whole file, if all are like the first one
+  int rate = 0;
+  int samples_per_frame = 1;
+  int delay = 0;       ///< samples that decoding puts before the sound, when the file names them
+  int64_t length = 0;  ///< of the sound, in samples
 };
 
 /// None when there are no frames near the beginning of the file, behind its tags.

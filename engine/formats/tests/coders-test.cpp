@@ -39,10 +39,11 @@ class Coders : public testing::Test {
     VMR_LOGGER::instance().set_log_history_length(1000);
   }
 
-  /// A program that stands in for a coder; $D is the test's directory.
+  /// A program that stands in for a coder; $D is the test's directory. It takes every format.
   std::string Script(const std::string& name, const std::string& lines) const {
-    const std::string path =
-        directory_.write(name, "#!/bin/sh\nD='" + directory_.path() + "'\n" + lines + "\n");
+    const std::string path = directory_.write(
+        name, "#!/bin/sh\nD='" + directory_.path() +
+                  "'\ncase \"$*\" in */dev/shm/*) exec cat > /dev/null;; esac\n" + lines + "\n");
     std::filesystem::permissions(path, std::filesystem::perms::owner_all);
     return path;
   }
@@ -148,13 +149,13 @@ TEST_F(Coders, AnEncoderThatFailsIsReportedAndNotStartedAgain) {
                               "\": its program has failed (exit status 3): No room.");
   EXPECT_EQ(directory_.read("starts"), "x\n");
 
-  AAC_FORKED_INTERFACE::set_aac_output_cmd("/no/such/program %f");
+  AAC_FORKED_INTERFACE::set_aac_output_cmd("/no/such/program");
   const auto aac = Make<AAC_FORKED_INTERFACE>(directory_.path("a.aac"), kWrite);
   aac->open();
   Write(*aac, Ramp(2, 1024));
   EXPECT_TRUE(aac->finished());
   aac->close();
-  EXPECT_THAT(Log(), HasSubstr("(audioio-aac) Can't start process \"/no/such/program %f\". FAAC "
+  EXPECT_THAT(Log(), HasSubstr("(audioio-aac) Can't start process \"/no/such/program\". FAAC "
                                "v1.24 or newer is required. Please check"));
   EXPECT_THAT(aac->error(), HasSubstr("\"/no/such/program\" doesn't start: No such file"));
 }
@@ -212,9 +213,10 @@ TEST_F(Coders, ShortAndInterruptedStreamsAreReadToTheirEnd) {
   ogg->open();
   EXPECT_EQ(Read(*ogg)[0].size(), 3U);
   EXPECT_THAT(Log(), Not(HasSubstr("Can't start")));
-  ogg->seek_position_in_seconds(10);  // starts from the beginning
-  EXPECT_EQ(ogg->position_in_samples(), 0);
-  EXPECT_EQ(Read(*ogg)[0].size(), 3U);
+  ogg->seek_position_in_samples(1);
+  EXPECT_EQ(Read(*ogg)[0].size(), 2U);
+  ogg->seek_position_in_seconds(10);
+  EXPECT_EQ(Read(*ogg)[0].size(), 0U);
   // One that never ends is ended.
   OGG_VORBIS_INTERFACE::set_ogg_input_cmd("yes %f");
   ogg->seek_to_beginning();
@@ -253,8 +255,9 @@ std::string Repeat(int count, const std::string& text) {
 /// A frame with this header and no sound.
 std::string Frame(const std::string& header, int size) { return header + std::string(size - 4, 0); }
 
-const std::string kFrame = Frame("\xFF\xFB\x90\x04", 417);      // 44100 Hz, 128 kbit/s
-const std::string kHalfFrame = Frame("\xFF\xF3\x80\x04", 208);  // MPEG-2: 22050 Hz, 64 kbit/s
+const std::string kFrame = Frame("\xFF\xFB\x90\x04", 417);       // 44100 Hz, 128 kbit/s
+const std::string kShortFrame = Frame("\xFF\xFB\x50\x04", 208);  // 64 kbit/s
+const std::string kHalfFrame = Frame("\xFF\xF3\x80\x04", 208);   // MPEG-2: 22050 Hz, 64 kbit/s
 
 std::string Tag(const std::string& content) {
   const auto size = static_cast<unsigned>(content.size());
@@ -270,12 +273,13 @@ TEST_F(Coders, Mp3HeadersTellRateAndLength) {
     int64_t length;
   };
   const CASE cases[] = {
-      {Repeat(100, kFrame), 44100, 99 * 1152},  // 417.96 bytes each, on average
-      {Repeat(100, kHalfFrame), 22050, 99 * 576},
+      {Repeat(100, kFrame), 44100, 100 * 1152},
+      {Repeat(100, kHalfFrame), 22050, 100 * 576},
+      {Repeat(50, kFrame + kShortFrame) + "TAG", 44100, 100 * 1152},
       {Tag(std::string("TIT2\0\0\0\x0D\0\0\x01\xFF\xFEH\0o\0t\0e\0l\0", 23)) + Repeat(100, kFrame),
-       44100, 99 * 1152},
-      {Tag(std::string(300'000, 'x')) + Repeat(100, kFrame), 44100, 99 * 1152},  // a picture
-      {"\xFF\xFF\x98\x04" + std::string(1000, 'x') + Repeat(100, kFrame), 44100, 102 * 1152},
+       44100, 100 * 1152},
+      {Tag(std::string(300'000, 'x')) + Repeat(100, kFrame), 44100, 100 * 1152},  // a picture
+      {"\xFF\xFF\x98\x04" + std::string(1000, 'x') + Repeat(100, kFrame), 44100, 100 * 1152},
   };
   for (const CASE& c : cases) {
     const auto mp3 = Make<MP3FILE>(directory_.write("a.mp3", c.content), kRead);
@@ -368,6 +372,43 @@ TEST_F(InstalledCoders, CompressedFilesAreComplete) {
   TestThereAndBack<AAC_FORKED_INTERFACE>("m4a", "aac", {FORMAT::sfmt_f32_le});
 }
 
+TEST_F(InstalledCoders, SoundIsWhereThePositionSays) {
+  // Each place sounds different.
+  SOUND sweep(2, std::vector<float>(80'000));
+  for (auto& channel : sweep)
+    for (size_t i = 0; i < channel.size(); ++i)
+      channel[i] = 0.5f * std::sin(0.03f * i + 1e-6f * i * i);
+
+  const auto test = [&](auto writer, auto reader) {
+    SCOPED_TRACE(writer->label());
+    writer->open();
+    Write(*writer, sweep);
+    writer->close();
+    EXPECT_EQ(writer->error(), "");
+    reader->open();
+    const SOUND whole = Read(*reader);
+    EXPECT_THAT(reader->length_in_samples(), testing::AnyOf(0, whole[0].size()));
+    EXPECT_TRUE(IsSame({{whole[0].begin() + 30'000, whole[0].begin() + 40'000}},
+                       {{sweep[0].begin() + 30'000, sweep[0].begin() + 40'000}}, 0.04));
+    for (const int64_t position : {50'001, 60'000, 700, 0, 1152}) {
+      reader->seek_position_in_samples(position);
+      SOUND rest;
+      for (const auto& channel : whole)
+        rest.emplace_back(channel.begin() + position, channel.end());
+      EXPECT_TRUE(IsSame(Read(*reader), rest, 1e-3)) << "from " << position;
+    }
+  };
+  const auto both = [&]<typename Object>(const Object&, const char* file) {
+    const std::string name = directory_.path(file);
+    test(Make<Object>(name, kWrite), Make<Object>(name, kRead));
+  };
+  both(MP3FILE(), "a.mp3");
+  both(OGG_VORBIS_INTERFACE(), "a.ogg");
+  both(FLAC_FORKED_INTERFACE(), "a.flac");
+  both(AAC_FORKED_INTERFACE(), "a.m4a");
+  both(AAC_FORKED_INTERFACE(), "a.mp4");
+}
+
 TEST_F(InstalledCoders, FilesOfOtherRatesAndChannelsSoundTheSame) {
   const auto test = [&](auto object, const std::string& name) {
     Output("ffmpeg -v error -y -f lavfi -i sine=441:d=1:r=32000 -ac 1 " + name);
@@ -402,9 +443,49 @@ TEST_F(InstalledCoders, AFullDiskIsReportedAndWhatIsThereIsKept) {
   record(Make<MP3FILE>(directory_.path("a.mp3"), kWrite));
   record(Make<AAC_FORKED_INTERFACE>(directory_.path("a.m4a"), kWrite));
   record(Make<FLAC_FORKED_INTERFACE>(directory_.path("a.flac"), kWrite));
-  const auto flac = Make<FLAC_FORKED_INTERFACE>(directory_.path("a.flac"), kRead);
-  flac->open();
-  EXPECT_GT(LoudLength(Read(*flac)[0]), 5 * 44100);
+  const auto play = [](auto object) {
+    object->open();
+    EXPECT_GT(LoudLength(Read(*object)[0]), 5 * 44100) << object->label();
+  };
+  play(Make<MP3FILE>(directory_.path("a.mp3"), kRead));
+  play(Make<AAC_FORKED_INTERFACE>(directory_.path("a.m4a"), kRead));
+  play(Make<FLAC_FORKED_INTERFACE>(directory_.path("a.flac"), kRead));
+}
+
+TEST_F(InstalledCoders, AFormatThatTheEncoderRefusesLeavesTheOldTake) {
+  const auto test = [&](auto object, const std::string& name) {
+    object->set_parameter(1, directory_.write(name, "yesterday"));
+    EXPECT_THAT(OpenError(*object), HasSubstr(name + " for writing: its program has failed"));
+    EXPECT_EQ(directory_.read(name), "yesterday");
+  };
+  const VMR_AUDIO_FORMAT format(10, 44100, FORMAT::sfmt_s16_le, true);
+  test(Make<OGG_VORBIS_INTERFACE>("", kWrite, format), "a.ogg");
+  test(Make<FLAC_FORKED_INTERFACE>("", kWrite, format), "a.flac");
+  test(Make<AAC_FORKED_INTERFACE>("", kWrite, format), "a.m4a");
+}
+
+TEST_F(InstalledCoders, TakesOfUnusualFormatsAndNamesAreHeard) {
+  const auto test = [&](auto writer, auto reader) {
+    writer->open();
+    Write(*writer, Sine(writer->channels(), writer->samples_per_second(), 441,
+                        writer->samples_per_second()));
+    writer->close();
+    reader->open();
+    const SOUND sound = Read(*reader);
+    EXPECT_NEAR(LoudLength(sound.back()), reader->samples_per_second(), 1500) << reader->status();
+  };
+  const std::string ogg = directory_.path("a.ogg"), mp3 = directory_.path("a.mp3");
+  for (const VMR_AUDIO_FORMAT& format : {VMR_AUDIO_FORMAT(2, 96000, FORMAT::sfmt_s16_le, true),
+                                         VMR_AUDIO_FORMAT(1, 22050, FORMAT::sfmt_s16_le, true)})
+    test(Make<OGG_VORBIS_INTERFACE>(ogg, kWrite, format),
+         Make<OGG_VORBIS_INTERFACE>(ogg, kRead, format));
+  test(Make<MP3FILE>(mp3, kWrite, {1, 44100, FORMAT::sfmt_s16_le, true}),
+       Make<MP3FILE>(mp3, kRead));
+  const std::filesystem::path before = std::filesystem::current_path();
+  std::filesystem::current_path(directory_.path());
+  test(Make<AAC_FORKED_INTERFACE>("12:30.m4a", kWrite),
+       Make<AAC_FORKED_INTERFACE>("12:30.m4a", kRead));
+  std::filesystem::current_path(before);
 }
 
 TEST_F(InstalledCoders, ADamagedFileIsAnError) {
@@ -450,12 +531,14 @@ TEST_F(InstalledCoders, TrackerModulesAreHeard) {
   pattern.replace(0, 4, std::string("\x01\xAC\x10\0", 4));
   module += pattern + std::string(16, '\x60') + std::string(16, '\xA0');
   directory_.write("song", module);
-  const auto song = Make<MIKMOD_INTERFACE>("mikmod", kRead, {1, 48000, FORMAT::sfmt_f32_le, true});
-  song->set_parameter(2, directory_.path("song"));
-  song->open();
-  const SOUND sound = Read(*song);
-  EXPECT_NEAR(LoudLength(sound[0]), 7.68 * 48000, 12000);
-  EXPECT_NEAR(Frequency(sound[0], 48000), 8287 / 32.0, 3);
+  for (const int rate : {48000, 96000}) {
+    const auto song = Make<MIKMOD_INTERFACE>("mikmod", kRead, {1, rate, FORMAT::sfmt_f32_le, true});
+    song->set_parameter(2, directory_.path("song"));
+    song->open();
+    const SOUND sound = Read(*song);
+    EXPECT_NEAR(LoudLength(sound[0]), 7.68 * rate, rate / 4);
+    EXPECT_NEAR(Frequency(sound[0], rate), 8287 / 32.0, 3);
+  }
 }
 
 }  // namespace
