@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/dbc.h"
+#include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
 
 namespace {
@@ -43,6 +44,19 @@ void AUDIO_IO_BUFFERED::check_format(const std::string& section, const VMR_AUDIO
       format.samples_per_second() < 1)
     throw SETUP_ERROR(SETUP_ERROR::unexpected,
                       section + "Invalid number of channels, sample format or sample rate.");
+}
+
+std::string AUDIO_IO_BUFFERED::format_refusal() const {
+  return (STRING_BUILDER() << " The reason is the sample format: it can't hold " << format_string()
+                           << " with " << channels() << " channels at " << samples_per_second()
+                           << " Hz.")
+      .text();
+}
+
+bool AUDIO_IO_BUFFERED::check_size(int frames, int64_t most_bytes) {
+  if ((position_in_samples() + frames) * frame_size() <= most_bytes) return true;
+  report_transfer_error("files of this kind can't be longer");
+  return false;
 }
 
 void AUDIO_IO_BUFFERED::follow_position(int64_t end) {

@@ -1,5 +1,7 @@
 #include "formats/audioio-af.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -11,9 +13,11 @@ namespace {
 
 constexpr MODULE_LOG Log("audioio-af", "(audioio-af) ");
 
-[[noreturn]] void FailToOpen(const std::string& name) {
-  throw AUDIO_IO::SETUP_ERROR(AUDIO_IO::SETUP_ERROR::io_mode,
-                              "AUDIOIO-AF: Can't open file \"" + name + "\" using libaudiofile.");
+/// Of samples, with room for the header: behind it the library can't write.
+constexpr int64_t kMostBytes = (int64_t{1} << 31) - (1 << 16);
+
+std::string Problem(const std::string& name) {
+  return "AUDIOIO-AF: Can't open file \"" + name + "\" using libaudiofile.";
 }
 
 struct ENDING {
@@ -85,7 +89,7 @@ void AUDIOFILE_INTERFACE::open() {
 void AUDIOFILE_INTERFACE::open_for_reading(const std::string& name) {
   Log(VMR_LOGGER::INFO, "Using audiofile library to open file \"", name, "\" for reading.");
   file_.reset(afOpenFile(name.c_str(), "r", AF_NULL_FILESETUP));
-  if (!file_) FailToOpen(name);
+  if (!file_) throw SETUP_ERROR(SETUP_ERROR::io_mode, Problem(name));
   const double rate = afGetRate(file_.get(), AF_DEFAULT_TRACK);
   const VMR_AUDIO_FORMAT format = {afGetChannels(file_.get(), AF_DEFAULT_TRACK),
                                    rate > 0 && rate < 1e9 ? static_cast<int>(rate) : 0,
@@ -97,14 +101,21 @@ void AUDIOFILE_INTERFACE::open_for_reading(const std::string& name) {
 
 void AUDIOFILE_INTERFACE::open_for_writing(const std::string& name) {
   Log(VMR_LOGGER::INFO, "Using audiofile library to open file \"", name, "\" for writing.");
+  int container = ContainerFor(name);
+  // Other programs don't find the library's integers in this one.
+  if (container == AF_FILE_AIFFC && sample_coding() != sc_float) container = AF_FILE_AIFF;
   const AFfilesetup setup = afNewFileSetup();
-  afInitFileFormat(setup, ContainerFor(name));
+  afInitFileFormat(setup, container);
   afInitChannels(setup, AF_DEFAULT_TRACK, channels());
   afInitSampleFormat(setup, AF_DEFAULT_TRACK, Coding(*this), bits());
   afInitRate(setup, AF_DEFAULT_TRACK, samples_per_second());
-  file_.reset(afOpenFile(name.c_str(), "w", setup));
+  // The library refuses a format only after it has emptied the file: so it gets another one first.
+  file_.reset(afOpenFD(memfd_create("trial", MFD_CLOEXEC), "w", setup));
+  const bool is_accepted = file_ != nullptr;
+  if (is_accepted) file_.reset(afOpenFile(name.c_str(), "w", setup));
   afFreeFileSetup(setup);
-  if (!file_) FailToOpen(name);
+  if (!is_accepted) throw SETUP_ERROR(SETUP_ERROR::sample_format, Problem(name) + format_refusal());
+  if (!file_) throw SETUP_ERROR(SETUP_ERROR::io_mode, Problem(name));
   written_ = 0;
   finished_ = false;
 }
@@ -131,6 +142,8 @@ int AUDIOFILE_INTERFACE::read_samples(unsigned char* target, int frames) {
 }
 
 void AUDIOFILE_INTERFACE::write_samples(const unsigned char* source, int frames) {
+  finished_ = !check_size(frames, kMostBytes);
+  if (finished_) return;
   check(afWriteFrames(file_.get(), AF_DEFAULT_TRACK, source, frames) == frames);
   written_ = position_in_samples() + frames;
 }

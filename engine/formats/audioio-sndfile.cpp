@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <limits>
 
 #include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
@@ -78,6 +79,21 @@ int TransferFormat(int format) {
   }
 }
 
+/// So many bytes of samples the header can count. Some room is left for what else a file holds.
+int64_t MostBytes(int format) {
+  switch (format & SF_FORMAT_TYPEMASK) {
+    case SF_FORMAT_VOC:
+      return (int64_t{1} << 24) - 64;
+    case SF_FORMAT_WAV:
+    case SF_FORMAT_WAVEX:
+    case SF_FORMAT_AIFF:
+    case SF_FORMAT_SVX:
+      return (int64_t{1} << 32) - (1 << 20);
+    default:
+      return std::numeric_limits<int64_t>::max();
+  }
+}
+
 }  // namespace
 
 SNDFILE_INTERFACE::~SNDFILE_INTERFACE() {
@@ -108,15 +124,17 @@ void SNDFILE_INTERFACE::open() {
   const bool is_update =
       io_mode() == io_readwrite && std::filesystem::file_size(name, error) > 0 && !error;
   const bool is_pipe = io_mode() != io_read && std::filesystem::is_fifo(name, error);
-  std::unique_ptr<SNDFILE, CLOSER> file;
-  if (io_mode() == io_read || is_update || sf_format_check(&info))
-    file.reset(sf_open(name.c_str(), is_pipe ? SFM_WRITE : mode.sndfile_mode, &info));
-  if (!file)
-    throw SETUP_ERROR(SETUP_ERROR::io_mode,
-                      "AUDIOIO-SNDFILE: Can't open file \"" + name + "\"" + mode.failed_purpose);
+  const std::string problem =
+      "AUDIOIO-SNDFILE: Can't open file \"" + name + "\"" + mode.failed_purpose;
+  if (io_mode() != io_read && !is_update && !sf_format_check(&info))
+    throw SETUP_ERROR(SETUP_ERROR::sample_format, problem + format_refusal());
+  std::unique_ptr<SNDFILE, CLOSER> file(
+      sf_open(name.c_str(), is_pipe ? SFM_WRITE : mode.sndfile_mode, &info));
+  if (!file) throw SETUP_ERROR(SETUP_ERROR::io_mode, problem);
   if (io_mode() != io_write) take_format(info);
   file_ = std::move(file);
   transfer_format_ = TransferFormat(info.format);
+  most_bytes_ = MostBytes(info.format);
   is_updatable_ = io_mode() != io_read && std::filesystem::is_regular_file(name, error);
   set_interleaved_channels(true);
   AUDIO_IO_BUFFERED::open();
@@ -196,6 +214,8 @@ void SNDFILE_INTERFACE::write_samples(const unsigned char* source, int frames) {
         return sf_writef_float(file_.get(), reinterpret_cast<const float*>(source), frames);
     }
   };
+  finished_ = !check_size(frames, most_bytes_);
+  if (finished_) return;
   finished_ = write() < frames;
   if (finished_) report_transfer_error(sf_strerror(file_.get()));
 }

@@ -52,6 +52,7 @@ class SNDFILE_INTERFACE : public AUDIO_OBJECT<SNDFILE_INTERFACE, AUDIO_IO_BUFFER
   std::unique_ptr<SNDFILE, CLOSER> file_;
   std::vector<short> shorts_;
   int transfer_format_ = sfmt_f32_le;
+  int64_t most_bytes_ = 0;
   bool is_updatable_ = false;  ///< its header can be written again
   bool finished_ = false;
 };

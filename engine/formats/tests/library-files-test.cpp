@@ -113,6 +113,7 @@ TEST_F(LibraryFiles, LibaudiofileWritesTheKindThatTheNameTells) {
       {"a.aif", FORMAT::sfmt_s16_le, SF_FORMAT_AIFF | SF_FORMAT_PCM_16},
       {"a.aiff", FORMAT::sfmt_s24_be, SF_FORMAT_AIFF | SF_FORMAT_PCM_24},
       {"a.aifc", FORMAT::sfmt_f32_le, SF_FORMAT_AIFF | SF_FORMAT_FLOAT},
+      {"b.aifc", FORMAT::sfmt_s16_le, SF_FORMAT_AIFF | SF_FORMAT_PCM_16},
       {"a.au", FORMAT::sfmt_s32_le, SF_FORMAT_AU | SF_FORMAT_PCM_32},
       {"a.snd", FORMAT::sfmt_s16_be, SF_FORMAT_AU | SF_FORMAT_PCM_16},
   };
@@ -123,6 +124,7 @@ TEST_F(LibraryFiles, LibaudiofileWritesTheKindThatTheNameTells) {
         ThereAndBack<AUDIOFILE_INTERFACE>("audiofile", sound, kWrite, c.sample_format), sound))
         << c.name;
     EXPECT_EQ(Kind(), c.kind) << c.name;
+    EXPECT_EQ(Output("soxi -s " + path_), "2000\n");
   }
   // Formats that only other programs write.
   for (const char* format : {"-b 8 -e signed", "-b 64 -e float"}) {
@@ -204,12 +206,41 @@ TEST_F(LibraryFiles, AFailedOpenLeavesTheObjectClosedAndTheFileAsItWas) {
             "AUDIOIO-SNDFILE: Can't open file \"" + path + "\" for updating (read/write).");
   // A WAV can't have the signed 8-bit samples that are asked for.
   EXPECT_EQ(OpenError(*Make<SNDFILE_INTERFACE>(path, kWrite, {2, 44100, FORMAT::sfmt_u8, true})),
-            "AUDIOIO-SNDFILE: Can't open file \"" + path + "\" for writing.");
+            "AUDIOIO-SNDFILE: Can't open file \"" + path +
+                "\" for writing. The reason is the sample format: it can't hold u8 with 2 channels "
+                "at 44100 Hz.");
   EXPECT_EQ(OpenError(*Make<AUDIOFILE_INTERFACE>(path, kRead)),
             "AUDIOIO-AF: Can't open file \"" + path + "\" using libaudiofile.");
   EXPECT_EQ(OpenError(*Make<AUDIOFILE_INTERFACE>(path, kUpdate)),
             "AUDIOIO-AF: Simultaneous intput/ouput not supported.");
   EXPECT_EQ(directory_.read("take.wav"), "precious");
+  const std::string aiff = directory_.write("take.aiff", "precious");
+  EXPECT_THAT(
+      OpenError(*Make<AUDIOFILE_INTERFACE>(aiff, kWrite, {2, 44100, FORMAT::sfmt_f32_le, true})),
+      HasSubstr("libaudiofile. The reason is the sample format: it can't hold f32_le"));
+  EXPECT_EQ(directory_.read("take.aiff"), "precious");
+}
+
+TEST_F(LibraryFiles, AFileEndsBeforeItsHeaderCannotCountIt) {
+  const std::pair<const char*, int64_t> cases[] = {
+      {"a.voc", 1 << 22}, {"a.aiff", 1 << 30}, {"a.snd", 1 << 30}};
+  for (const auto& [name, limit] : cases) {
+    const auto file = Make<SNDFILE_INTERFACE>(directory_.path(name), kWrite);
+    file->open();
+    Write(*file, Ramp(2, 1000));
+    file->seek_position_in_samples(limit - 300'000);  // leaves a hole
+    Write(*file, Ramp(2, 1000));
+    EXPECT_FALSE(file->finished());
+    file->seek_position_in_samples(limit - 500);
+    Write(*file, Ramp(2, 1000));
+    EXPECT_TRUE(file->finished());
+    file->close();
+    EXPECT_EQ(file->error(), "Unable to write all of \"" + file->label() +
+                                 "\": files of this kind can't be longer.");
+    const auto reader = Make<SNDFILE_INTERFACE>(file->label(), kRead);
+    reader->open();
+    EXPECT_EQ(reader->length_in_samples(), limit - 299'000) << name;
+  }
 }
 
 TEST_F(LibraryFiles, AFullDiskIsAnError) {
