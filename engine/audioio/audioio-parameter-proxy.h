@@ -8,13 +8,12 @@
 #include "base/vmr-logger.h"
 
 /// A proxy whose parameters describe its child: the first ones are the proxy's own, the others the
-/// child's. The child is made at the first open().
+/// child's. The child is made as soon as its type is known, and anew when that changes.
 class AUDIO_IO_PARAMETER_PROXY : public AUDIO_IO_PROXY {
  public:
   std::string parameter_names() const override;
   void set_parameter(int param, std::string value) override;
   std::string get_parameter(int param) const override;
-  std::string file_name() const override;
   void close() override;
 
  protected:
@@ -31,8 +30,9 @@ class AUDIO_IO_PARAMETER_PROXY : public AUDIO_IO_PROXY {
   AUDIO_OBJECT_FACTORY factory() const { return factory_; }
 
   void store_parameter(int param, std::string value);
-  /// False when the object factory doesn't know the type: the child is a null object then.
-  bool make_child();
+  /// Throws SETUP_ERROR when the object factory doesn't know the type: a null object would take a
+  /// recording and lose it, and never end.
+  void check_child(const std::string& section) const;
   /// Moves the child to a position, at once or when it opens.
   void seek_child(int64_t position);
 
@@ -40,10 +40,9 @@ class AUDIO_IO_PARAMETER_PROXY : public AUDIO_IO_PROXY {
 
  private:
   std::string stored_parameter(int param) const;
-  std::unique_ptr<AUDIO_IO> new_child() const;
-  void configure(AUDIO_IO& child) const;
+  void make_child();
 
   const AUDIO_OBJECT_FACTORY factory_;
   std::vector<std::string> params_;
-  bool made_ = false, known_ = false;
+  bool known_ = false;  ///< else the child is a null object
 };

@@ -61,7 +61,7 @@ void AUDIO_IO_RESAMPLE::open() {
   if (io_mode() != io_read)
     throw SETUP_ERROR(SETUP_ERROR::io_mode,
                       "AUDIOIO-RESAMPLE: 'io_write' and 'io_readwrite' modes are not supported.");
-  make_child();
+  check_child("AUDIOIO-RESAMPLE: ");
   if (get_parameter(2) == "auto") {
     pre_child_open();
     child()->open();

@@ -16,7 +16,7 @@ void AUDIO_IO_REVERSE::open() {
   kind_.log(VMR_LOGGER::OBJECTS, "open ", label(), ".");
   if (io_mode() != io_read)
     throw SETUP_ERROR(SETUP_ERROR::io_mode, "AUDIOIO-REVERSE: Reversed writing not supported!");
-  make_child();
+  check_child("AUDIOIO-REVERSE: ");
   if (!child()->finite_length_stream())
     throw SETUP_ERROR(SETUP_ERROR::object_type,
                       "AUDIOIO-REVERSE: Unable to reverse an infinite length audio object " +

@@ -1,25 +1,12 @@
 #include "audioio/audioio-typeselect.h"
 
-#include "base/vmr-logger.h"
-
-namespace {
-constexpr char kUnit[] = "audioio-typeselect";
-constexpr MODULE_LOG Log(kUnit);
-}  // namespace
-
 AUDIO_IO_TYPESELECT::AUDIO_IO_TYPESELECT(AUDIO_OBJECT_FACTORY factory)
-    : AUDIO_OBJECT(factory,
-                   KIND{MODULE_LOG(kUnit, "(audioio-typeselect) "), "typeselect,format", 2, 2}) {}
+    : AUDIO_OBJECT(factory, KIND{MODULE_LOG("audioio-typeselect", "(audioio-typeselect) "),
+                                 "typeselect,format", 2, 2}) {}
 
 void AUDIO_IO_TYPESELECT::open() {
   kind_.log(VMR_LOGGER::OBJECTS, "open ", label(), ".");
-  if (!make_child()) {
-    const std::string problem =
-        "AUDIOIO-TYPESELECT: Unknown object type \"" + get_parameter(2) + "\".";
-    // A null object would take a recording and lose it.
-    if (io_mode() != io_read) throw SETUP_ERROR(SETUP_ERROR::object_type, problem);
-    Log(VMR_LOGGER::INFO, "WARNING: ", problem);
-  }
+  check_child("AUDIOIO-TYPESELECT: ");
   pre_child_open();
   child()->open();
   post_child_open();

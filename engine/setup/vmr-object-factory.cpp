@@ -40,8 +40,8 @@ T ToValue(const std::string& text) {
     return text;
 }
 
-/// Parameter 1 gets argument `first`, and so on. A proxy has more parameters once it knows its
-/// child from the first ones.
+/// Parameter 1 gets argument `first`, and so on. A proxy has more parameters once the first ones
+/// have told its child.
 template <typename T>
 void SetParameters(DYNAMIC_PARAMETERS<T>& object, const std::string& option, int first = 1) {
   for (int n = 1; n <= hxu_count_arguments(object.parameter_names()); ++n)

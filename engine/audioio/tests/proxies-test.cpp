@@ -83,9 +83,6 @@ TEST(Reverse, DeliversEachSampleOnceFromTheEnd) {
 TEST(Reverse, RefusesWhatItCannotReverse) {
   EXPECT_EQ(OpenError(*Make<AUDIO_IO_REVERSE>({"reverse", "a.mem"}, AUDIO_IO::io_write)),
             AUDIO_IO::SETUP_ERROR::io_mode);
-  // An unknown kind leaves the null object, which can't seek.
-  EXPECT_EQ(OpenError(*Make<AUDIO_IO_REVERSE>({"reverse", "a.xyz"})),
-            AUDIO_IO::SETUP_ERROR::object_type);
 }
 
 TEST(Typeselect, OpensTheNamedTypeAndFollowsIt) {
@@ -113,14 +110,13 @@ TEST(Typeselect, OpensTheNamedTypeAndFollowsIt) {
   proxy->close();
 }
 
-TEST(Typeselect, UnknownTypeTakesNoRecording) {
-  const auto input = Make<AUDIO_IO_TYPESELECT>({"typeselect", ".xyz", "take.dat"});
-  EXPECT_EQ(OpenError(*input), -1);
-  input->close();
-  const auto output =
-      Make<AUDIO_IO_TYPESELECT>({"typeselect", ".xyz", "take.dat"}, AUDIO_IO::io_write);
-  EXPECT_EQ(OpenError(*output), AUDIO_IO::SETUP_ERROR::object_type);
-  EXPECT_EQ(OpenError(*output), AUDIO_IO::SETUP_ERROR::object_type);
+TEST(ParameterProxy, RefusesAnUnknownType) {
+  constexpr int kRefused = AUDIO_IO::SETUP_ERROR::object_type;
+  const std::vector<std::string> typeselect = {"typeselect", ".xyz", "take.dat"};
+  EXPECT_EQ(OpenError(*Make<AUDIO_IO_TYPESELECT>(typeselect)), kRefused);
+  EXPECT_EQ(OpenError(*Make<AUDIO_IO_TYPESELECT>(typeselect, AUDIO_IO::io_write)), kRefused);
+  EXPECT_EQ(OpenError(*Make<AUDIO_IO_RESAMPLE>({"resample", "auto", "take.xyz"})), kRefused);
+  EXPECT_EQ(OpenError(*Make<AUDIO_IO_REVERSE>({"reverse", "take.xyz"})), kRefused);
 }
 
 std::vector<float> Sine(int rate, int length) {

@@ -130,6 +130,7 @@ TEST_F(ChainsetupFileTest, EveryKindOfInputKeepsItsParameters) {
                             "resample-hq,auto,a.raw",
                             "reverse,a.wav",
                             "reverse,resample,22050,a.wav",
+                            "resample,auto,sndfile,a,wav",
                             "/dev/dsp1",
                             "alsa,default",
                             "alsahw,1,0",
@@ -145,6 +146,7 @@ TEST_F(ChainsetupFileTest, EveryKindOfInputKeepsItsParameters) {
     ASSERT_EQ(loaded->inputs.size(), 1u);
     const AUDIO_IO *before = csetup->inputs_direct_rep[0], *after = loaded->inputs_direct_rep[0];
     EXPECT_EQ(after->name(), before->name());
+    EXPECT_EQ(after->file_name(), before->file_name());
     EXPECT_EQ(after->parameter_names(), before->parameter_names());
     for (int n = 1; n <= hxu_count_arguments(before->parameter_names()); ++n)
       EXPECT_EQ(after->get_parameter(n), before->get_parameter(n)) << n;

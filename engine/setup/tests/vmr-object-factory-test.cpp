@@ -133,6 +133,9 @@ TEST_F(FactoryTest, NamesTellTheKindOfAudioObject) {
     if (!expected) expected = VMR::audio_io_nonrt_map().object(each.keyword);
     EXPECT_EQ(typeid(*object), typeid(*expected)) << each.argument;
   }
+  // A proxy takes all that its child takes.
+  EXPECT_EQ(VMR::create_audio_object("reverse,resample,auto,sndfile,a.aifc")->file_name(),
+            "a.aifc");
   EXPECT_EQ(VMR::audio_io_rt_map().registered_objects().size(), 9);
   EXPECT_EQ(VMR::audio_io_nonrt_map().registered_objects().size(), 24);
   EXPECT_TRUE(VMR::create_midi_device("alsaseq"));
