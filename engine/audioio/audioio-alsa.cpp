@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cmath>
 #include <cstdio>
 
 #include "base/dbc.h"
@@ -24,6 +25,8 @@ void Check(int result, const std::string& message, int type = AUDIO_IO::SETUP_ER
 bool IsXrun(long result) { return result == -EPIPE || result == -ESTRPIPE || result == -EIO; }
 
 }  // namespace
+
+std::atomic<AUDIO_IO_ALSA_PCM::Clock::time_point> AUDIO_IO_ALSA_PCM::silent_from_;
 
 void AUDIO_IO_ALSA_PCM::CLOSER::operator()(_snd_pcm* pcm) const { snd_pcm_close(pcm); }
 
@@ -82,6 +85,7 @@ void AUDIO_IO_ALSA_PCM::open() {
   set_hardware_parameters(opened);
   set_software_parameters(opened);
   pcm_ = std::move(pcm);
+  gap_ = lost_ = 0;
   AUDIO_IO_DEVICE::open();
 }
 
@@ -209,11 +213,13 @@ void AUDIO_IO_ALSA_PCM::start() {
   if (!is_open()) return;
   Log(VMR_LOGGER::OBJECTS, "start - ", label(), ".");
   snd_pcm_start(pcm_.get());
+  note_time();
   AUDIO_IO_DEVICE::start();
 }
 
 void AUDIO_IO_ALSA_PCM::stop() {
   if (is_open()) {
+    if (io_mode() != io_read) silent_from_ = Clock::time_point();
     snd_pcm_drop(pcm_.get());
     Log(VMR_LOGGER::OBJECTS, "stop - ", label(), ".");
   }
@@ -238,10 +244,15 @@ int AUDIO_IO_ALSA_PCM::transfer(unsigned char* bytes, int frames) {
   int done = 0;
   bool recovered = false;
   while (is_open() && done < frames) {
+    if (gap_ > 0) {
+      done = fill_gap(bytes, frames, done);
+      continue;
+    }
     const long moved = transfer_part(bytes, frames, done);
     if (moved == 0) break;  // a stream that doesn't run yet is full
     if (moved > 0) {
       done += static_cast<int>(moved);
+      note_time();
       recovered = false;
     } else if (!IsXrun(moved)) {
       const std::string code = " (" + hxu_number_to_string(moved) + ")";
@@ -275,6 +286,33 @@ long AUDIO_IO_ALSA_PCM::transfer_part(unsigned char* bytes, int frames, int done
     channel_pointers_[channel] = bytes + (channel * frames + done) * bytes_per_sample();
   return reads ? snd_pcm_readn(pcm_.get(), channel_pointers_.data(), rest)
                : snd_pcm_writen(pcm_.get(), channel_pointers_.data(), rest);
+}
+
+void AUDIO_IO_ALSA_PCM::note_time() {
+  const Clock::time_point now = Clock::now();
+  const auto time = [this](int64_t frames) {
+    return std::chrono::nanoseconds(frames * 1'000'000'000 / AUDIO_IO::samples_per_second());
+  };
+  const int64_t available = std::max<int64_t>(snd_pcm_avail_update(pcm_.get()), 0);
+  if (io_mode() == io_read)
+    read_until_ = now - time(available);
+  else
+    silent_from_ = now + time(static_cast<int64_t>(granted_buffer_) - available);
+}
+
+int AUDIO_IO_ALSA_PCM::fill_gap(unsigned char* bytes, int frames, int done) {
+  const int count = static_cast<int>(std::min<int64_t>(gap_, frames - done));
+  gap_ -= count;
+  const auto fill = [&](size_t start, int frame_bytes) {
+    std::fill_n(bytes + start * frame_bytes, static_cast<size_t>(count) * frame_bytes,
+                silent_byte());
+  };
+  if (interleaved_channels())
+    fill(done, frame_size());
+  else
+    for (int channel = 0; channel < channels(); ++channel)
+      fill(static_cast<size_t>(channel) * frames + done, bytes_per_sample());
+  return done + count;
 }
 
 void AUDIO_IO_ALSA_PCM::give_up(const std::string& message) {
@@ -313,10 +351,19 @@ void AUDIO_IO_ALSA_PCM::handle_xrun() {
   ++xruns_;
   stop();
   prepare();
-  if (reads)
-    start();
-  else
+  if (!reads) {
     restart_pending_ = true;
+    return;
+  }
+  const Clock::time_point read_until = read_until_, silent_from = silent_from_;
+  start();
+  // Where a card plays at the same time, the tracks have stood still with it. More than that would
+  // fill its buffer, and cause the next overrun.
+  Clock::time_point end = read_until_;
+  if (silent_from != Clock::time_point()) end = std::min(end, silent_from);
+  const std::chrono::duration<double> lost = std::max(end - read_until, Clock::duration::zero());
+  gap_ = std::llround(lost.count() * AUDIO_IO::samples_per_second());
+  lost_ += gap_;
 }
 
 void AUDIO_IO_ALSA_PCM_NAMED::set_parameter(int param, std::string value) {

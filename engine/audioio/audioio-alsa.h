@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <memory>
 #include <string>
 #include <vector>
@@ -8,7 +10,8 @@
 #include "audioio/audioio-device.h"
 
 /// Plays to or records from a sound card, which is named by its numbers. A label with "alsaplugin"
-/// in it lets ALSA convert what the card itself can't play.
+/// in it lets ALSA convert what the card itself can't play. What an overrun has cost a recording
+/// becomes silence of the same length, so that everything behind it keeps its time.
 class AUDIO_IO_ALSA_PCM : public AUDIO_OBJECT<AUDIO_IO_ALSA_PCM, AUDIO_IO_DEVICE> {
  public:
   static constexpr const char* parameter_list = "label,card,device,subdevice";
@@ -33,6 +36,7 @@ class AUDIO_IO_ALSA_PCM : public AUDIO_OBJECT<AUDIO_IO_ALSA_PCM, AUDIO_IO_DEVICE
   int latency() const override { return buffersize(); }
   int prefill_space() const override;
   int delay() const override;
+  int64_t lost_samples() const override { return lost_; }
   void prepare() override;
   void start() override;
   void stop() override;
@@ -41,6 +45,8 @@ class AUDIO_IO_ALSA_PCM : public AUDIO_OBJECT<AUDIO_IO_ALSA_PCM, AUDIO_IO_DEVICE
   virtual std::string pcm_name() const;
 
  private:
+  using Clock = std::chrono::steady_clock;
+
   struct CLOSER {
     void operator()(struct _snd_pcm* pcm) const;
   };
@@ -53,15 +59,26 @@ class AUDIO_IO_ALSA_PCM : public AUDIO_OBJECT<AUDIO_IO_ALSA_PCM, AUDIO_IO_DEVICE
   /// an error the device is closed.
   int transfer(unsigned char* bytes, int frames);
   long transfer_part(unsigned char* bytes, int frames, int done);
+  /// Notes how far the card has got, compared with the clock.
+  void note_time();
+  /// Puts silence in place of what was lost. Answers how many frames there are then.
+  int fill_gap(unsigned char* bytes, int frames, int done);
   /// After it the stream is ready again, or the device closed.
   void handle_xrun();
   void give_up(const std::string& message);
+
+  /// When the cards that play run out of sound and stand still. The last one that was written
+  /// counts; 0 when none plays.
+  static std::atomic<Clock::time_point> silent_from_;
 
   std::unique_ptr<_snd_pcm, CLOSER> pcm_;
   int card_, device_, subdevice_;
   unsigned long granted_buffer_ = 0;  ///< frames
   std::vector<void*> channel_pointers_;
   int xruns_ = 0;
+  Clock::time_point read_until_;  ///< when the last frame that was read came in
+  int64_t gap_ = 0;               ///< frames that were lost and are still to become silence
+  Relaxed<int64_t> lost_ = 0;     ///< since open()
   bool restart_pending_ = false;  ///< the next write starts the stream
 };
 

@@ -29,6 +29,8 @@ class AUDIO_IO_BUFFERED : public AUDIO_IO {
   /// The sample format of the bytes, when a library converts them between the object's and this
   /// one.
   virtual int transfer_format() const { return sample_format(); }
+  /// What silence is made of: the middle of an unsigned format isn't 0.
+  unsigned char silent_byte() const { return sample_coding() == sc_unsigned ? 0x80 : 0; }
   /// Throws SETUP_ERROR for a format that no file can have.
   static void check_format(const std::string& section, const VMR_AUDIO_FORMAT& format);
   /// What follows "Can't open file" when a kind of file has no place for the present format.

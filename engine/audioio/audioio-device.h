@@ -29,6 +29,9 @@ class AUDIO_IO_DEVICE : public AUDIO_IO_BUFFERED {
   /// Between the device and the program at this moment.
   virtual int delay() const { return 0; }
 
+  /// What overruns have cost an input since open().
+  virtual int64_t lost_samples() const { return 0; }
+
   virtual void prepare() { prepared_ = true; }
   virtual void start() { running_ = true; }
   virtual void stop() { running_ = prepared_ = false; }

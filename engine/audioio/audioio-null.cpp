@@ -3,6 +3,6 @@
 #include <algorithm>
 
 int NULLFILE::read_samples(unsigned char* target, int frames) {
-  std::fill_n(target, static_cast<size_t>(frames) * frame_size(), 0);
+  std::fill_n(target, static_cast<size_t>(frames) * frame_size(), silent_byte());
   return frames;
 }

@@ -2,7 +2,7 @@
 
 #include "audioio/audioio-buffered.h"
 
-/// Stands for no file: reads zero bytes without end and discards what is written.
+/// Stands for no file: reads silence without end and discards what is written.
 class NULLFILE : public AUDIO_IO_BUFFERED {
  public:
   explicit NULLFILE(std::string label = "null") { set_label(std::move(label)); }

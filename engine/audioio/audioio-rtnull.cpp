@@ -73,9 +73,7 @@ void REALTIME_NULL::transfer() {
 
 int REALTIME_NULL::read_samples(unsigned char* target, int frames) {
   DBC_CHECK(is_running(), "is_running() == true");
-  // The middle of an unsigned format is its silence.
-  std::fill_n(target, static_cast<size_t>(frames) * frame_size(),
-              sample_coding() == sc_unsigned ? 0x80 : 0);
+  std::fill_n(target, static_cast<size_t>(frames) * frame_size(), silent_byte());
   transfer();
   return frames;
 }

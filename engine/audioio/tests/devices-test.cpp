@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 #include "audioio/audioio-alsa.h"
 #include "audioio/audioio-oss.h"
@@ -42,8 +43,9 @@ class Cards : public testing::TestWithParam<CARD> {
     for (int n = 0; n < 2 * kFrames; ++n) sound.push_back(static_cast<int16_t>(n * 7 + 1));
   }
 
-  static std::unique_ptr<AUDIO_IO_DEVICE> open(int mode) {
+  static std::unique_ptr<AUDIO_IO_DEVICE> open(int mode, bool max_buffers = true) {
     auto device = GetParam().make();
+    device->toggle_max_buffers(max_buffers);
     device->set_io_mode(mode);
     device->assign_audio_format({2, 48000, VMR_AUDIO_FORMAT::sfmt_s16_le, GetParam().interleaved});
     device->set_buffersize(kPeriod);
@@ -86,18 +88,20 @@ class Cards : public testing::TestWithParam<CARD> {
       device.write_buffer(&buffer);
     }
   }
+  /// Leaves out the silence that stands for what was lost.
   std::vector<int16_t> record(AUDIO_IO_DEVICE& device) const {
     SAMPLE_BUFFER buffer(kPeriod, 2);
     std::vector<int16_t> recorded;
     std::vector<int16_t> period(2 * kPeriod);
     device.prepare();
     device.start();
-    for (int n = 0; n < kPeriods && !device.finished(); ++n) {
+    while (recorded.size() < sound.size() && !device.finished()) {
       device.read_buffer(&buffer);
       buffer.copy_to_interleaved_bytes(reinterpret_cast<unsigned char*>(period.data()),
                                        VMR_AUDIO_FORMAT::sfmt_s16_le, 2);
-      recorded.insert(recorded.end(), period.begin(),
-                      period.begin() + 2 * buffer.length_in_samples());
+      for (int n = 0; n < 2 * buffer.length_in_samples(); n += 2)
+        if (period[n] != 0 || period[n + 1] != 0)
+          recorded.insert(recorded.end(), {period[n], period[n + 1]});
     }
     return recorded;
   }
@@ -207,6 +211,42 @@ TEST_P(Alsa, LosesNothingInShortTransfersAndXruns) {
                                          : "While writing to ALSA-pcm device C0D0, there were "));
   }
   EXPECT_TRUE(is_sound(played()));
+}
+
+TEST_P(Alsa, ARecordingKeepsTheTimeOfTheClockOrOfTheCardThatPlays) {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds kStall(100);
+  constexpr int kBuffers = 2 * 3 * kPeriod;  // of both cards
+  const auto frames = [](Clock::duration time) {
+    return static_cast<int64_t>(std::chrono::duration<double>(time).count() * 48000);
+  };
+  SAMPLE_BUFFER heard(kPeriod, 2), played(kPeriod, 2);
+  for (const bool plays : {false, true}) {
+    const auto input = open(AUDIO_IO::io_read, false), output = open(AUDIO_IO::io_write, false);
+    if (plays) {
+      output->prepare();
+      for (int n = 0; n < 3; ++n) output->write_buffer(&played);
+      output->start();
+    }
+    input->prepare();
+    input->start();
+    const Clock::time_point before = Clock::now();
+    input->read_buffer(&heard);
+    if (plays) output->write_buffer(&played);
+    const Clock::time_point after = Clock::now();
+    const int64_t already_lost = input->lost_samples();
+    std::this_thread::sleep_for(kStall);
+    input->read_buffer(&heard);
+    const int64_t lost = input->lost_samples() - already_lost;
+    if (plays)
+      EXPECT_LE(lost, frames(after - before) + kBuffers);
+    else
+      EXPECT_GE(lost + kPeriod, frames(kStall));
+    for (int64_t silent = kPeriod; silent + kPeriod <= lost; silent += kPeriod) {
+      EXPECT_EQ(heard.buffer[1][kPeriod - 1], 0);
+      input->read_buffer(&heard);
+    }
+  }
 }
 
 TEST_P(Alsa, StopsWhenItIsToldToOrSuspended) {
