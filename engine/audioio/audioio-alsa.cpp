@@ -213,7 +213,7 @@ void AUDIO_IO_ALSA_PCM::start() {
   if (!is_open()) return;
   Log(VMR_LOGGER::OBJECTS, "start - ", label(), ".");
   snd_pcm_start(pcm_.get());
-  note_time();
+  note_time(0);
   AUDIO_IO_DEVICE::start();
 }
 
@@ -252,7 +252,7 @@ int AUDIO_IO_ALSA_PCM::transfer(unsigned char* bytes, int frames) {
     if (moved == 0) break;  // a stream that doesn't run yet is full
     if (moved > 0) {
       done += static_cast<int>(moved);
-      note_time();
+      note_time(moved);
       recovered = false;
     } else if (!IsXrun(moved)) {
       const std::string code = " (" + hxu_number_to_string(moved) + ")";
@@ -288,16 +288,20 @@ long AUDIO_IO_ALSA_PCM::transfer_part(unsigned char* bytes, int frames, int done
                : snd_pcm_writen(pcm_.get(), channel_pointers_.data(), rest);
 }
 
-void AUDIO_IO_ALSA_PCM::note_time() {
+void AUDIO_IO_ALSA_PCM::note_time(long frames) {
   const Clock::time_point now = Clock::now();
-  const auto time = [this](int64_t frames) {
-    return std::chrono::nanoseconds(frames * 1'000'000'000 / AUDIO_IO::samples_per_second());
+  const auto time = [this](int64_t count) {
+    return std::chrono::nanoseconds(count * 1'000'000'000 / AUDIO_IO::samples_per_second());
   };
-  const int64_t available = std::max<int64_t>(snd_pcm_avail_update(pcm_.get()), 0);
-  if (io_mode() == io_read)
+  const bool reads = io_mode() == io_read;
+  const int64_t available = snd_pcm_avail_update(pcm_.get());
+  if (available < 0) {  // an xrun has cut the transfer short
+    if (reads) read_until_ += time(frames);
+  } else if (reads) {
     read_until_ = now - time(available);
-  else
+  } else {
     silent_from_ = now + time(static_cast<int64_t>(granted_buffer_) - available);
+  }
 }
 
 int AUDIO_IO_ALSA_PCM::fill_gap(unsigned char* bytes, int frames, int done) {

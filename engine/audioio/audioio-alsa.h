@@ -59,8 +59,8 @@ class AUDIO_IO_ALSA_PCM : public AUDIO_OBJECT<AUDIO_IO_ALSA_PCM, AUDIO_IO_DEVICE
   /// an error the device is closed.
   int transfer(unsigned char* bytes, int frames);
   long transfer_part(unsigned char* bytes, int frames, int done);
-  /// Notes how far the card has got, compared with the clock.
-  void note_time();
+  /// Notes how far the card has got, compared with the clock, when so many frames have moved.
+  void note_time(long frames);
   /// Puts silence in place of what was lost. Answers how many frames there are then.
   int fill_gap(unsigned char* bytes, int frames, int done);
   /// After it the stream is ready again, or the device closed.
