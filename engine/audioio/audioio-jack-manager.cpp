@@ -298,9 +298,17 @@ void AUDIO_IO_JACK_MANAGER::auto_connect_jack_port_client(int client_id, const s
   NODE* const node = find_node(client_id);
   if (!node || !is_open()) return;
   const bool reads = node->object->io_mode() == AUDIO_IO::io_read;
-  const std::unique_ptr<const char*, void (*)(void*)> names(
-      jack_get_ports(client_, client.c_str(), nullptr, reads ? JackPortIsOutput : JackPortIsInput),
-      std::free);
+  const auto ports = [&](const std::string& pattern) {
+    return std::unique_ptr<const char*, void (*)(void*)>(
+        jack_get_ports(client_, pattern.c_str(), nullptr,
+                       reads ? JackPortIsOutput : JackPortIsInput),
+        std::free);
+  };
+  auto names = ports("^" + hxu_escape_for_regex(client) + ":");
+  if (!names) names = ports(client);
+  if (!names)
+    Log(VMR_LOGGER::INFO, "Warning! No program \"", client, "\" to connect \"",
+        node->object->label(), "\" with.");
   const char* const* next = names.get();
   for (PORT& port : node->ports) {
     if (channels-- <= 0) break;

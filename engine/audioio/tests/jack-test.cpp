@@ -141,12 +141,13 @@ class Jack : public SETUP_TEST {
 
 TEST_F(Jack, PlaysAndRecordsEverySample) {
   SERVER server;
-  OTHER_CLIENT same_name("volmira"), ear("ear"), mouth("mouth");
+  // The second one would be found by a pattern, and comes first in the alphabet.
+  OTHER_CLIENT same_name("volmira"), big_ear("big ear"), ear("ear"), mouth("mouth (Version 3)");
   Disk()["song"] = Ramp(20000);
   select("play");
   csetup.add_input(std::make_unique<MEMORY_FILE>("song"));
   csetup.add_output(port("ear"), true);
-  record("mouth");
+  record("mouth (Version 3)");
   csetup.set_max_length_in_samples(20000);
   launch(true);
   EXPECT_TRUE(WaitFor([&] { return jack_port_by_name(ear, "volmira_2:out_1") != nullptr; }));
