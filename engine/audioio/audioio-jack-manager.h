@@ -62,7 +62,8 @@ class AUDIO_IO_JACK_MANAGER : public AUDIO_IO_MANAGER, public VMR_ENGINE_DRIVER 
   void unregister_jack_ports(int client_id);
   /// From the next run on, port `number` (from 1) is connected to that one.
   void auto_connect_jack_port(int client_id, int number, const std::string& port);
-  /// The same for the first ports, with those of the clients that match the pattern.
+  /// The same for the first ports, with those of the client that has this name or, without one, of
+  /// those that match it as a pattern.
   void auto_connect_jack_port_client(int client_id, const std::string& client, int channels);
   /// The longest way of its ports to or from the sound card, in frames.
   int client_latency(int client_id) const;

@@ -124,6 +124,23 @@ void VMR_CHAINSETUP::check_output_files() const {
   }
 }
 
+/// A file that is updated keeps its format: a take with more channels or bits would lose them.
+void VMR_CHAINSETUP::check_updated_format(size_t output) const {
+  const AUDIO_IO& file = *outputs[output];
+  const VMR_AUDIO_FORMAT& wanted = impl_repp->wanted_formats[outputs_direct_rep[output]];
+  for (const auto& chain : chains) {
+    if (chain->connected_output() != static_cast<int>(output)) continue;
+    const AUDIO_IO& input = *inputs[chain->connected_input()];
+    if (file.channels() >= std::min(wanted.channels(), input.channels()) &&
+        file.bits() >= std::min(wanted.bits(), input.bits()))
+      continue;
+    throw Error(STRING_BUILDER() << "The file \"" << file.file_name() << "\" has the format "
+                                 << file.format_string() << " with " << file.channels()
+                                 << " channels and can't hold " << wanted.format_string()
+                                 << " with " << wanted.channels() << " channels.");
+  }
+}
+
 /// Opens all inputs and outputs at one sample rate: that of the first object whose format is its
 /// own, else that of the first input. Each object is compared right after it was opened, before
 /// anybody could give it another rate.
@@ -140,9 +157,14 @@ void VMR_CHAINSETUP::enable_objects() {
     if (n == inputs.size() && !rate_known && n > 0)
       change_common_samplerate(inputs.front()->samples_per_second());
     AUDIO_IO* object = order[n];
+    std::error_code ignored;
+    const bool is_updated = n >= inputs.size() && object->io_mode() == AUDIO_IO::io_readwrite &&
+                            std::filesystem::is_regular_file(object->file_name(), ignored) &&
+                            std::filesystem::file_size(object->file_name(), ignored) > 0;
     enable_audio_object(object);
     if (!object->is_open())
       throw Error(STRING_BUILDER() << "Open failed without explicit exception!");
+    if (is_updated) check_updated_format(n - inputs.size());
     if (rate_known) {
       check_object_samplerate(object, samples_per_second());
     } else if (object->locked_audio_format()) {

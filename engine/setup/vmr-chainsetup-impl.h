@@ -39,6 +39,8 @@ class VMR_CHAINSETUP_IMPL {
 
   /// The objects of both direct lists, but for the loop devices.
   std::vector<std::unique_ptr<AUDIO_IO>> audio_objects;
+  /// What the user wanted when they were added: a file may have given them another one since.
+  std::map<const AUDIO_IO*, VMR_AUDIO_FORMAT> wanted_formats;
   /// By the object that they stand in front of.
   std::map<const AUDIO_IO*, std::unique_ptr<AUDIO_IO_REPEAT>> repeats;
   std::vector<std::unique_ptr<AUDIO_IO_DB_CLIENT>> db_clients;

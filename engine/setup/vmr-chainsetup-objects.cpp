@@ -50,6 +50,7 @@ void VMR_CHAINSETUP::add_object(const AUDIO_SIDE& side, AUDIO_IO* aio, int io_mo
   DBC_REQUIRE(is_enabled() != true, "is_enabled() != true");
   aio->set_io_mode(io_mode);
   aio->assign_audio_format(default_audio_format());
+  impl_repp->wanted_formats[aio] = default_audio_format();
   aio->set_buffersize(buffersize());
   register_audio_object_to_manager(aio);
 
