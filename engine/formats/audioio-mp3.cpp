@@ -43,11 +43,13 @@ void MP3FILE::adapt_format() {
   set_sample_format(sfmt_s16_le);
 }
 
-/// Sound that an encoder has put before the first sample is cut by the decoder when it skips none,
-/// and counts as skipped when it skips some.
+/// What the encoder has put before the first sample is cut by the decoder when it skips nothing,
+/// and counts as skipped when it does.
 int64_t MP3FILE::frames_to_skip() const {
+  // A frame may keep a part of its data in so many frames before it, at the lowest bit rates.
+  constexpr int kReservoir = 30;
   const int64_t frames = (position_in_samples() + info_.delay) / info_.samples_per_frame;
-  return frames * info_.samples_per_frame < info_.delay ? 0 : frames;
+  return std::max<int64_t>(frames - kReservoir, 0);
 }
 
 int64_t MP3FILE::decoder_start() const {

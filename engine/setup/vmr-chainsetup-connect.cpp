@@ -96,6 +96,7 @@ void VMR_CHAINSETUP::enable() {
     enable_midi();
     update_length_and_loop_point();
     set_loops();
+    seek_position();  // which samples the start positions are is known only now
     is_enabled_rep = true;
   } catch (const AUDIO_IO::SETUP_ERROR& error) {
     Log(VMR_LOGGER::SYSTEM, "Connecting chainsetup failed, throwing an SETUP_ERROR exception.");

@@ -306,7 +306,7 @@ TEST_F(Coders, AnMp3DecoderStartsAgainOnlyForAnotherPosition) {
   mp3->seek_position_in_seconds(2);
   Read(*mp3, 1024);
   mp3->close();
-  EXPECT_EQ(directory_.read("skipped"), "0\n76\n");
+  EXPECT_EQ(directory_.read("skipped"), "0\n46\n");
 }
 
 // From here on the programs of the installed settings.

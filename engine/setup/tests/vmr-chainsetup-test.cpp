@@ -79,12 +79,12 @@ TEST_F(ChainsetupTest, NoOutputDestroysAFileThatIsUsed) {
 }
 
 TEST_F(ChainsetupTest, SeeksKeepTheStartPositions) {
-  auto csetup =
-      make({"-i:" + wav("a.wav", 44100, 44100), "-y:0.25", "-a:2", "-i:null", "-a:all", "-o:null"});
+  auto csetup = make(
+      {"-i:" + wav("a.wav", 96000, 96000), "-y:0.7777", "-a:2", "-i:null", "-a:all", "-o:null"});
   ASSERT_EQ(enable(*csetup), "");
-  EXPECT_EQ(csetup->inputs[0]->position_in_samples(), 11025);
+  EXPECT_EQ(csetup->inputs[0]->position_in_samples(), 74659);
   csetup->seek_position_in_samples(1000);
-  EXPECT_EQ(csetup->inputs[0]->position_in_samples(), 12025);
+  EXPECT_EQ(csetup->inputs[0]->position_in_samples(), 75659);
   EXPECT_EQ(csetup->inputs[1]->position_in_samples(), 1000);
 }
 
