@@ -452,6 +452,24 @@ TEST_F(InstalledCoders, AFullDiskIsReportedAndWhatIsThereIsKept) {
   play(Make<FLAC_FORKED_INTERFACE>(directory_.path("a.flac"), kRead));
 }
 
+TEST_F(InstalledCoders, ATakeStaysWhenItsCopyFails) {
+  Script("ffmpeg",
+         "case \"$*\" in *-copyts*) echo No room. >&2; exit 1;; esac\n"
+         "PATH=${PATH#*:} exec ffmpeg \"$@\"");
+  const std::string path = std::getenv("PATH");
+  setenv("PATH", (directory_.path() + ":" + path).c_str(), 1);
+  const auto take = Make<AAC_FORKED_INTERFACE>(directory_.path("a.m4a"), kWrite);
+  take->open();
+  Write(*take, Sine(2, 44100, 441));
+  take->close();
+  setenv("PATH", path.c_str(), 1);
+  EXPECT_THAT(take->error(), HasSubstr("No room."));
+  const auto reader = Make<AAC_FORKED_INTERFACE>(directory_.path("a.m4a"), kRead);
+  reader->open();
+  EXPECT_NEAR(LoudLength(Read(*reader)[0]), 44100, 1500);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(directory_.path()), {}), 2);
+}
+
 TEST_F(InstalledCoders, AFormatThatTheEncoderRefusesLeavesTheOldTake) {
   const auto test = [&](auto object, const std::string& name) {
     object->set_parameter(1, directory_.write(name, "yesterday"));
