@@ -141,15 +141,13 @@ std::optional<INFO_HEADER> ReadInfoHeader(std::istream& file, const FRAME& first
     return std::nullopt;
   }
   const int64_t fields = number(at + 4, 4);
-  constexpr int64_t kFrames = 1, kAllFields = 15;
-  INFO_HEADER info;
-  if (fields & kFrames) info.frames = number(at + 8, 4);
-  if (info.frames > 0 && (fields & kAllFields) == kAllFields) {
-    const int64_t added = number(at + 141, 3);
-    info.delay = static_cast<int>(added >> 12);
-    info.padding = static_cast<int>(added & 0xFFF);
-  }
-  return info;
+  if (!(fields & 1)) return INFO_HEADER{};
+  // Behind the frames may stand the bytes, a table and the quality; then what the encoder tells.
+  const size_t encoder =
+      at + 12 + (fields & 2 ? 4 : 0) + (fields & 4 ? 100 : 0) + (fields & 8 ? 4 : 0);
+  const int64_t added = number(encoder + 21, 3);
+  return INFO_HEADER{number(at + 8, 4), static_cast<int>(added >> 12),
+                     static_cast<int>(added & 0xFFF)};
 }
 
 }  // namespace
