@@ -93,10 +93,10 @@ void VMR_CHAINSETUP::enable() {
     select_buffering_mode();
     switch_to_direct_or_db_mode();
     enable_objects();
+    refine_start_positions();
     enable_midi();
     update_length_and_loop_point();
     set_loops();
-    seek_position();  // which samples the start positions are is known only now
     is_enabled_rep = true;
   } catch (const AUDIO_IO::SETUP_ERROR& error) {
     Log(VMR_LOGGER::SYSTEM, "Connecting chainsetup failed, throwing an SETUP_ERROR exception.");
@@ -194,6 +194,18 @@ void VMR_CHAINSETUP::check_object_samplerate(const AUDIO_IO* obj, int srate) {
                                  << obj->label() << "' differs from engine rate ("
                                  << obj->samples_per_second() << " <-> " << srate
                                  << "); unable to continue.");
+}
+
+/// Start positions are seconds, and only now the rate tells which samples these are. An object that
+/// is further away was moved there by itself.
+void VMR_CHAINSETUP::refine_start_positions() {
+  for (const AUDIO_SIDE& side : {kInputs, kOutputs})
+    for (size_t n = 0; n < (this->*side.objects).size(); ++n) {
+      AUDIO_IO* object = (this->*side.objects)[n];
+      const int64_t exact = position_in_samples() + start_in_samples(side, n);
+      if (std::abs(object->position_in_samples() - exact) < samples_per_second() / 1000)
+        object->seek_position_in_samples(exact);
+    }
 }
 
 void VMR_CHAINSETUP::enable_midi() {

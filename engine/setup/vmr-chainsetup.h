@@ -282,6 +282,7 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   void check_output_files() const;
   void check_updated_format(size_t output) const;
   void enable_objects();
+  void refine_start_positions();
   void close_objects();
   std::vector<AUDIO_IO*> renewable_objects() const;
   void close_renewable_objects();

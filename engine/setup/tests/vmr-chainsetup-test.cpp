@@ -85,6 +85,10 @@ TEST_F(ChainsetupTest, SeeksKeepTheStartPositions) {
   EXPECT_EQ(csetup->inputs[0]->position_in_samples(), 74659);
   csetup->seek_position_in_samples(1000);
   EXPECT_EQ(csetup->inputs[0]->position_in_samples(), 75659);
+  csetup->disable();
+  csetup->inputs[0]->seek_position_in_samples(50000);
+  ASSERT_EQ(enable(*csetup), "");
+  EXPECT_EQ(csetup->inputs[0]->position_in_samples(), 50000);
   EXPECT_EQ(csetup->inputs[1]->position_in_samples(), 1000);
 }
 
