@@ -46,19 +46,6 @@ void AUDIO_IO_BUFFERED::check_format(const std::string& section, const VMR_AUDIO
                       section + "Invalid number of channels, sample format or sample rate.");
 }
 
-std::string AUDIO_IO_BUFFERED::format_refusal() const {
-  return (STRING_BUILDER() << " The reason is the sample format: it can't hold " << format_string()
-                           << " with " << channels() << " channels at " << samples_per_second()
-                           << " Hz.")
-      .text();
-}
-
-bool AUDIO_IO_BUFFERED::check_size(int frames, int64_t most_bytes) {
-  if ((position_in_samples() + frames) * frame_size() <= most_bytes) return true;
-  report_transfer_error("files of this kind can't be longer");
-  return false;
-}
-
 void AUDIO_IO_BUFFERED::follow_position(int64_t end) {
   const int64_t gap = position_in_samples() - end;
   set_position_in_samples(end);
@@ -72,6 +59,19 @@ void AUDIO_IO_BUFFERED::report_transfer_error(const std::string& reason) {
   const size_t length = reason.find_last_not_of(" .") + 1;
   report_error(std::string("Unable to ") + (io_mode() == io_read ? "read" : "write") +
                " all of \"" + file_name() + "\": " + reason.substr(0, length) + ".");
+}
+
+std::string AUDIO_IO_BUFFERED::format_refusal() const {
+  return (STRING_BUILDER() << " The reason is the sample format: it can't hold " << format_string()
+                           << " with " << channels() << " channels at " << samples_per_second()
+                           << " Hz.")
+      .text();
+}
+
+bool AUDIO_IO_BUFFERED::check_size(int frames, int64_t most_bytes) {
+  if ((position_in_samples() + frames) * frame_size() <= most_bytes) return true;
+  report_transfer_error("files of this kind can't be longer");
+  return false;
 }
 
 void AUDIO_IO_BUFFERED::read_buffer(SAMPLE_BUFFER* buffer) {

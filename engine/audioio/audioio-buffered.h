@@ -33,13 +33,13 @@ class AUDIO_IO_BUFFERED : public AUDIO_IO {
   unsigned char silent_byte() const { return sample_coding() == sc_unsigned ? 0x80 : 0; }
   /// Throws SETUP_ERROR for a format that no file can have.
   static void check_format(const std::string& section, const VMR_AUDIO_FORMAT& format);
-  /// What follows "Can't open file" when a kind of file has no place for the present format.
-  std::string format_refusal() const;
   /// For an output that only goes on at `end`: silence up to its new position, when that is ahead
   /// by no more than a minute.
   void follow_position(int64_t end);
   /// `Unable to write all of "take.wav": No space left on device.`
   void report_transfer_error(const std::string& reason);
+  /// What follows "Can't open file" when a kind of file has no place for the present format.
+  std::string format_refusal() const;
   /// Whether so many more frames fit into a file that can count no more bytes. Reports an error
   /// when they don't.
   bool check_size(int frames, int64_t most_bytes);

@@ -125,23 +125,6 @@ void VMR_CHAINSETUP::check_output_files() const {
   }
 }
 
-/// A file that is updated keeps its format: a take with more channels or bits would lose them.
-void VMR_CHAINSETUP::check_updated_format(size_t output) const {
-  const AUDIO_IO& file = *outputs[output];
-  const VMR_AUDIO_FORMAT& wanted = impl_repp->wanted_formats[outputs_direct_rep[output]];
-  for (const auto& chain : chains) {
-    if (chain->connected_output() != static_cast<int>(output)) continue;
-    const AUDIO_IO& input = *inputs[chain->connected_input()];
-    if (file.channels() >= std::min(wanted.channels(), input.channels()) &&
-        file.bits() >= std::min(wanted.bits(), input.bits()))
-      continue;
-    throw Error(STRING_BUILDER() << "The file \"" << file.file_name() << "\" has the format "
-                                 << file.format_string() << " with " << file.channels()
-                                 << " channels and can't hold " << wanted.format_string()
-                                 << " with " << wanted.channels() << " channels.");
-  }
-}
-
 /// Opens all inputs and outputs at one sample rate: that of the first object whose format is its
 /// own, else that of the first input. Each object is compared right after it was opened, before
 /// anybody could give it another rate.
@@ -194,6 +177,23 @@ void VMR_CHAINSETUP::check_object_samplerate(const AUDIO_IO* obj, int srate) {
                                  << obj->label() << "' differs from engine rate ("
                                  << obj->samples_per_second() << " <-> " << srate
                                  << "); unable to continue.");
+}
+
+/// A file that is updated keeps its format: a take with more channels or bits would lose them.
+void VMR_CHAINSETUP::check_updated_format(size_t output) const {
+  const AUDIO_IO& file = *outputs[output];
+  const VMR_AUDIO_FORMAT& wanted = impl_repp->wanted_formats[outputs_direct_rep[output]];
+  for (const auto& chain : chains) {
+    if (chain->connected_output() != static_cast<int>(output)) continue;
+    const AUDIO_IO& input = *inputs[chain->connected_input()];
+    if (file.channels() >= std::min(wanted.channels(), input.channels()) &&
+        file.bits() >= std::min(wanted.bits(), input.bits()))
+      continue;
+    throw Error(STRING_BUILDER() << "The file \"" << file.file_name() << "\" has the format "
+                                 << file.format_string() << " with " << file.channels()
+                                 << " channels and can't hold " << wanted.format_string()
+                                 << " with " << wanted.channels() << " channels.");
+  }
 }
 
 /// Start positions are seconds, and only now the rate tells which samples these are. An object that

@@ -280,8 +280,8 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   void renew_proxies(bool buffered);
 
   void check_output_files() const;
-  void check_updated_format(size_t output) const;
   void enable_objects();
+  void check_updated_format(size_t output) const;
   void refine_start_positions();
   void close_objects();
   std::vector<AUDIO_IO*> renewable_objects() const;
