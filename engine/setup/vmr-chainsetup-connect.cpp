@@ -184,7 +184,8 @@ void VMR_CHAINSETUP::check_updated_format(size_t output) const {
   const AUDIO_IO& file = *outputs[output];
   const VMR_AUDIO_FORMAT& wanted = impl_repp->wanted_formats[outputs_direct_rep[output]];
   for (const auto& chain : chains) {
-    if (chain->connected_output() != static_cast<int>(output)) continue;
+    if (chain->connected_output() != static_cast<int>(output) || chain->connected_input() < 0)
+      continue;
     const AUDIO_IO& input = *inputs[chain->connected_input()];
     if (file.channels() >= std::min(wanted.channels(), input.channels()) &&
         file.bits() >= std::min(wanted.bits(), input.bits()))
