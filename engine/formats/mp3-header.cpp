@@ -52,9 +52,7 @@ std::optional<FRAME> ParseHeader(uint32_t header) {
   frame.size = frame.layer == 1 ? (frame.kbps * 12000 / frame.rate + padding) * 4
                                 : frame.samples * 125 * frame.kbps / frame.rate + padding;
   frame.is_mono = (header >> 6 & 3) == 3;
-  if (frame.size - kHeaderSize <= kMaxFrameSize) return frame;
-  Log(VMR_LOGGER::ERROR, "Invalid framesize!");
-  return std::nullopt;
+  return frame;
 }
 
 /// To behind the tags that begin the file.
@@ -91,6 +89,10 @@ std::optional<FRAME> FindFrames(std::istream& file) {
   std::optional<FRAME> first;
   int64_t bytes = kMaxScan, position = 0;
   while (const std::optional<FRAME> frame = NextFrame(file, bytes)) {
+    if (frame->size - kHeaderSize > kMaxFrameSize) {
+      Log(VMR_LOGGER::ERROR, "Invalid framesize!");
+      continue;
+    }
     if (first && frame->is_like(*first)) break;
     first = frame;
     position = static_cast<int64_t>(file.tellg()) - kHeaderSize;
