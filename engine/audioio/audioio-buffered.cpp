@@ -63,8 +63,7 @@ void AUDIO_IO_BUFFERED::report_transfer_error(const std::string& reason) {
 
 std::string AUDIO_IO_BUFFERED::format_refusal() const {
   return (STRING_BUILDER() << " The reason is the sample format: it can't hold " << format_string()
-                           << " with " << channels() << " channels at " << samples_per_second()
-                           << " Hz.")
+                           << "/" << channels() << "ch/" << samples_per_second() << "Hz.")
       .text();
 }
 

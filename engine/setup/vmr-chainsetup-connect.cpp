@@ -191,9 +191,9 @@ void VMR_CHAINSETUP::check_updated_format(size_t output) const {
         file.bits() >= std::min(wanted.bits(), input.bits()))
       continue;
     throw Error(STRING_BUILDER() << "The file \"" << file.file_name() << "\" has the format "
-                                 << file.format_string() << " with " << file.channels()
-                                 << " channels and can't hold " << wanted.format_string()
-                                 << " with " << wanted.channels() << " channels.");
+                                 << file.format_string() << "/" << file.channels()
+                                 << "ch and can't hold " << wanted.format_string() << "/"
+                                 << wanted.channels() << "ch.");
   }
 }
 

@@ -207,8 +207,7 @@ TEST_F(LibraryFiles, AFailedOpenLeavesTheObjectClosedAndTheFileAsItWas) {
   // A WAV can't have the signed 8-bit samples that are asked for.
   EXPECT_EQ(OpenError(*Make<SNDFILE_INTERFACE>(path, kWrite, {2, 44100, FORMAT::sfmt_u8, true})),
             "AUDIOIO-SNDFILE: Can't open file \"" + path +
-                "\" for writing. The reason is the sample format: it can't hold u8 with 2 channels "
-                "at 44100 Hz.");
+                "\" for writing. The reason is the sample format: it can't hold u8/2ch/44100Hz.");
   EXPECT_EQ(OpenError(*Make<AUDIOFILE_INTERFACE>(path, kRead)),
             "AUDIOIO-AF: Can't open file \"" + path + "\" using libaudiofile.");
   EXPECT_EQ(OpenError(*Make<AUDIOFILE_INTERFACE>(path, kUpdate)),

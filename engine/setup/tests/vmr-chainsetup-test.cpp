@@ -65,8 +65,8 @@ TEST_F(ChainsetupTest, NoOutputDestroysAFileThatIsUsed) {
       {{"-a:1,2", "-i:null", "-a:1", "-o:null", "-a:2", "-o:null"}, ""},
       // An old file with fewer bits or channels.
       {{"-f:s32_le,2,44100", "-i:null", "-o:" + song},
-       "has the format s16_le with 2 channels and can't hold s32_le with 2 channels."},
-      {{"-f:s16_le,4,44100", "-i:null", "-o:" + song}, "can't hold s16_le with 4 channels."},
+       "has the format s16_le/2ch and can't hold s32_le/2ch."},
+      {{"-f:s16_le,4,44100", "-i:null", "-o:" + song}, "can't hold s16_le/4ch."},
       {{"-f:s32_le,4,44100", "-i:" + wav("other.wav", 44100), "-o:" + song}, ""},
   };
   const std::string before = directory.read("song.wav");
