@@ -48,7 +48,7 @@ void AUDIO_IO_FORKED_CODER::examine_output() const {
 }
 
 /// Encodes a moment of silence into a file of its own: some encoders empty the old take before they
-/// refuse its format.
+/// refuse its format. Without memory for that file, the take itself has to show it.
 void AUDIO_IO_FORKED_CODER::try_encoder() {
   const std::string ending = std::filesystem::path(file_name()).extension();
   std::string file = "/dev/shm/volmira-XXXXXX" + ending;
