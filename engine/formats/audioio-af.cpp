@@ -142,8 +142,10 @@ int AUDIOFILE_INTERFACE::read_samples(unsigned char* target, int frames) {
 }
 
 void AUDIOFILE_INTERFACE::write_samples(const unsigned char* source, int frames) {
-  finished_ = !check_size(frames, kMostBytes);
-  if (finished_) return;
+  if (!check_size(frames, kMostBytes)) {
+    finished_ = true;
+    return;
+  }
   check(afWriteFrames(file_.get(), AF_DEFAULT_TRACK, source, frames) == frames);
   written_ = position_in_samples() + frames;
 }

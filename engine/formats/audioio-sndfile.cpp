@@ -214,8 +214,10 @@ void SNDFILE_INTERFACE::write_samples(const unsigned char* source, int frames) {
         return sf_writef_float(file_.get(), reinterpret_cast<const float*>(source), frames);
     }
   };
-  finished_ = !check_size(frames, most_bytes_);
-  if (finished_) return;
+  if (!check_size(frames, most_bytes_)) {
+    finished_ = true;
+    return;
+  }
   finished_ = write() < frames;
   if (finished_) report_transfer_error(sf_strerror(file_.get()));
 }
