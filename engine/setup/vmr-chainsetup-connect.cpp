@@ -9,9 +9,11 @@
 
 #include "audioio/audioio-device.h"
 #include "audioio/audioio-resample.h"
+#include "audioio/audioio-reverse.h"
 #include "audioio/midiio.h"
 #include "audioio/vmr-engine-driver.h"
 #include "base/vmr-error.h"
+#include "formats/audioio-vwf.h"
 #include "setup/vmr-chainsetup-impl.h"
 
 namespace {
@@ -108,20 +110,38 @@ void VMR_CHAINSETUP::enable() {
   }
 }
 
-/// An output must not destroy what another one writes or an input reads.
+/// An output must not destroy what another one writes or an input still has to read.
 void VMR_CHAINSETUP::check_output_files() const {
-  std::map<std::string, std::string> readers, writers;  // names by identity
-  for (const AUDIO_IO* input : inputs) readers[Identity(input->file_name())] = input->file_name();
-  for (const AUDIO_IO* output : outputs) {
-    const std::string name = output->file_name(), identity = Identity(name);
+  std::vector<std::string> sources;
+  for (const AUDIO_IO* input : inputs) sources.push_back(Identity(input->file_name()));
+  std::map<std::string, std::string> writers;  // names by identity
+  for (size_t out = 0; out < outputs.size(); ++out) {
+    const std::string name = outputs[out]->file_name(), identity = Identity(name);
     if (identity.empty()) continue;
-    if (output->io_mode() == AUDIO_IO::io_write && readers.contains(identity))
-      throw Error(STRING_BUILDER() << "Output \"" << name << "\" would overwrite the input \""
-                                   << readers[identity] << "\" while it is read.");
+    for (size_t in = 0; in < inputs.size(); ++in)
+      if (sources[in] == identity && !is_in_place(in, out))
+        throw Error(STRING_BUILDER() << "Output \"" << name << "\" would overwrite the input \""
+                                     << inputs[in]->file_name() << "\" while it is read.");
     if (const auto [other, is_new] = writers.emplace(identity, name); !is_new)
       throw Error(STRING_BUILDER() << "Outputs \"" << other->second << "\" and \"" << name
                                    << "\" are the same file.");
   }
+}
+
+/// Whether the output, which has the input's file, writes each sample where the input has read it.
+/// Behind it the input would lose sound; before it, read for ever what the output adds.
+bool VMR_CHAINSETUP::is_in_place(size_t in, size_t out) const {
+  const AUDIO_IO *input = inputs_direct_rep[in], *output = outputs_direct_rep[out];
+  const auto is_wrapper = [](const AUDIO_IO* object) {
+    return dynamic_cast<const VWFFILE*>(object) != nullptr;
+  };
+  const double distance = inputs[in]->position_in_seconds() - outputs[out]->position_in_seconds();
+  return output->io_mode() != AUDIO_IO::io_write &&
+         input_start_pos_rep[in] == output_start_pos_rep[out] && std::abs(distance) < 1e-4 &&
+         !dynamic_cast<const AUDIO_IO_REVERSE*>(input) &&
+         !dynamic_cast<const AUDIO_IO_RESAMPLE*>(input) &&
+         (input->locked_audio_format() || input->frame_size() == output->frame_size()) &&
+         (!(is_wrapper(input) || is_wrapper(output)) || input->label() == output->label());
 }
 
 /// Opens all inputs and outputs at one sample rate: that of the first object whose format is its

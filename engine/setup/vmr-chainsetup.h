@@ -280,6 +280,7 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   void renew_proxies(bool buffered);
 
   void check_output_files() const;
+  bool is_in_place(size_t in, size_t out) const;
   void enable_objects();
   void close_objects();
   std::vector<AUDIO_IO*> renewable_objects() const;

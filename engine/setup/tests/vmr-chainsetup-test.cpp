@@ -50,7 +50,8 @@ TEST_F(ChainsetupTest, ObjectsOfDifferentRatesAreRefusedAndClosed) {
 
 TEST_F(ChainsetupTest, NoOutputDestroysAFileThatIsUsed) {
   const std::string song = wav("song.wav", 44100), link = directory.path("link.wav"),
-                    fresh = directory.path("new.flac");
+                    fresh = directory.path("new.flac"), raw = directory.write("song.raw", "...."),
+                    wrapper = directory.write("late.vwf", "source = " + song + "\noffset = 1");
   std::filesystem::create_hard_link(song, link);
   const struct {
     std::vector<std::string> options;
@@ -58,7 +59,18 @@ TEST_F(ChainsetupTest, NoOutputDestroysAFileThatIsUsed) {
   } cases[] = {
       {{"-x", "-i:" + song, "-o:" + song}, "would overwrite the input"},
       {{"-x", "-i:reverse," + song, "-o:sndfile," + link}, "would overwrite the input"},
-      {{"-i:" + song, "-o:" + song}, ""},  // updated in place
+      // Updated in place, which needs every sample where it was.
+      {{"-i:" + song, "-y:0.01", "-o:" + link, "-y:0.01"}, ""},
+      {{"-i:" + song, "-o:" + song, "-y:0.01"}, "would overwrite the input"},
+      {{"-i:" + song, "-y:0.01", "-o:" + song}, "would overwrite the input"},
+      {{"-a:1", "-i:" + song, "-a:2", "-i:" + link, "-y:0.01", "-a:1,2", "-o:" + song},
+       "would overwrite the input"},
+      {{"-i:reverse," + song, "-o:" + song}, "would overwrite the input"},
+      {{"-i:resample,auto," + song, "-o:" + song}, "would overwrite the input"},
+      {{"-i:" + wrapper, "-o:" + song}, "would overwrite the input"},
+      {{"-i:" + wrapper, "-o:" + wrapper}, ""},
+      {{"-f:s16_le,1,44100", "-i:" + raw, "-f:s16_le,2,44100", "-o:" + raw},
+       "would overwrite the input"},
       {{"-a:1,2", "-i:null", "-a:1", "-o:" + song, "-a:2", "-o:" + link}, "are the same file."},
       {{"-a:1,2", "-i:null", "-a:1", "-o:" + fresh, "-a:2", "-o:" + directory.path("./new.flac")},
        "are the same file."},
@@ -71,6 +83,13 @@ TEST_F(ChainsetupTest, NoOutputDestroysAFileThatIsUsed) {
     EXPECT_EQ(error.empty(), each.error.empty()) << error;
   }
   EXPECT_EQ(directory.read("song.wav"), before);
+
+  // What moves one of them alone counts, too.
+  auto csetup = make({"-i:" + song, "-o:" + song});
+  csetup->inputs[0]->seek_position_in_samples(500);
+  EXPECT_THAT(enable(*csetup), HasSubstr("would overwrite the input"));
+  csetup->seek_position_in_samples(500);
+  EXPECT_EQ(enable(*csetup), "");
 }
 
 TEST_F(ChainsetupTest, SeeksKeepTheStartPositions) {
