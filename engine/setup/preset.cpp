@@ -250,6 +250,6 @@ void PRESET::set_samples_per_second(int rate) {
   VMR_SAMPLERATE_AWARE::set_samples_per_second(rate);
 }
 
-MISSING_PRESET::MISSING_PRESET(const std::string& option) : option_(option) {
+MISSING_OPERATOR::MISSING_OPERATOR(const std::string& option) : option_(option) {
   set_name(hxu_get_argument(1, option) + " (missing)");
 }

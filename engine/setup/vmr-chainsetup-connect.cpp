@@ -91,12 +91,12 @@ void VMR_CHAINSETUP::enable() {
   if (is_enabled()) return;
   check_output_files();
   try {
-    if (const int size = probe_jack_buffersize(); size != -1) set_buffersize(size);
+    impl_repp->server_buffersize = probe_jack_buffersize();
     select_buffering_mode();
     switch_to_direct_or_db_mode();
     enable_objects();
     enable_midi();
-    update_length_and_loop_point();
+    update_length();
     set_loops();
     is_enabled_rep = true;
   } catch (const AUDIO_IO::SETUP_ERROR& error) {
@@ -210,7 +210,7 @@ void VMR_CHAINSETUP::enable_midi() {
 
 void VMR_CHAINSETUP::disable() {
   DBC_REQUIRE(is_locked() != true, "is_locked() != true");
-  update_length_and_loop_point();
+  update_length();
   if (!is_enabled()) return;
   Log(VMR_LOGGER::SYSTEM, "Closing chainsetup \"", name(), "\"");
   close_objects();
@@ -248,7 +248,7 @@ void VMR_CHAINSETUP::renew_devices() {
       return;
     }
     close_renewable_objects();
-    if (const int size = probe_jack_buffersize(); size != -1) set_buffersize(size);
+    impl_repp->server_buffersize = probe_jack_buffersize();
     switch_to_direct_or_db_mode();
     for (const auto& client : impl_repp->db_clients)
       if (client->is_open()) client->renew_ring();
@@ -278,6 +278,7 @@ void VMR_CHAINSETUP::close_objects() {
     Log(VMR_LOGGER::SYSTEM, "Closing midi device \"", device->label(), "\".");
     if (device->is_open()) device->close();
   }
+  impl_repp->server_buffersize.reset();
 }
 
 std::string VMR_CHAINSETUP::error() const {
@@ -295,7 +296,7 @@ const AUDIO_IO* VMR_CHAINSETUP::output_at_risk() const {
   return found == outputs.end() ? nullptr : *found;
 }
 
-int VMR_CHAINSETUP::probe_jack_buffersize() const {
+std::optional<int> VMR_CHAINSETUP::probe_jack_buffersize() const {
   int resample_objects = 0, jack_objects = 0;
   for (const auto& list : {inputs_direct_rep, outputs_direct_rep}) {
     for (const AUDIO_IO* object : list) {
@@ -303,7 +304,7 @@ int VMR_CHAINSETUP::probe_jack_buffersize() const {
       if (object->name() == "JACK interface") ++jack_objects;
     }
   }
-  if (jack_objects == 0) return -1;
+  if (jack_objects == 0) return {};
   if (resample_objects > 0)
     Log(VMR_LOGGER::INFO,
         "WARNING: Mixing resample and jack objects may result garbled audio. "
@@ -314,7 +315,7 @@ int VMR_CHAINSETUP::probe_jack_buffersize() const {
   jack_client_t* client = jack_client_new(client_name.c_str());
   if (!client) {
     Log(VMR_LOGGER::OBJECTS, "unable to perform audio-server buffersize check.");
-    return -1;
+    return {};
   }
   const int size = static_cast<int>(jack_get_buffer_size(client));
   Log(VMR_LOGGER::OBJECTS, "audio-server buffersize check returned ", size, ".");
@@ -322,18 +323,16 @@ int VMR_CHAINSETUP::probe_jack_buffersize() const {
   return size;
 }
 
-void VMR_CHAINSETUP::update_length_and_loop_point() {
+void VMR_CHAINSETUP::update_length() {
   int64_t longest = 0;
   for (const AUDIO_IO* input : inputs) longest = std::max(longest, input->length_in_samples());
   set_length_in_samples(longest);
-  if (is_looping() && !max_length_is_set() && longest > 0) {
-    Log(VMR_LOGGER::INFO, "Setting loop point to ", hxu_number_to_string(length_in_seconds(), 2),
-        ".");
-    set_max_length_in_samples(longest);
-  }
 }
 
 void VMR_CHAINSETUP::set_loops() {
+  if (!max_length_is_set() && loop_length() > 0)
+    Log(VMR_LOGGER::INFO, "Setting loop point to ", hxu_number_to_string(length_in_seconds(), 2),
+        ".");
   for (const AUDIO_SIDE& side : {kInputs, kOutputs})
     for (size_t n = 0; n < (this->*side.direct).size(); ++n) {
       const auto repeat = impl_repp->repeats.find((this->*side.direct)[n]);

@@ -34,6 +34,7 @@ class VMR_ENGINE_IMPL {
     bool is_loop;             ///< a loop device
     std::vector<SAMPLE_BUFFER*> chains;
     bool is_slave = false;   ///< an output that gets nothing but real-time inputs
+    bool is_dead = false;    ///< a loop device that nothing will ever come from
     bool has_ended = false;  ///< an input that gives nothing more, in this period either
   };
 
@@ -94,6 +95,9 @@ class VMR_ENGINE_IMPL {
 
   std::vector<ROUTE> inputs, outputs;
   std::map<const AUDIO_IO*, LOOP> loops;  ///< by device
+  /// Devices or a processing length say when the run ends, also when only loop devices are left.
+  bool outlives_files = false;
+  size_t periods_without_files = 0;
   std::vector<AUDIO_IO_DEVICE*> devices;  ///< inputs, then outputs
   SAMPLE_BUFFER mix_buffer;
   std::vector<std::unique_ptr<SAMPLE_BUFFER>> chain_buffers;

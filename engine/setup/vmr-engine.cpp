@@ -96,6 +96,9 @@ void VMR_ENGINE_IMPL::connect_chains() {
                  output >= 0 ? outputs[output].object->channels() : 0);
     mix_buffer.reserve_like(*buffer);
   }
+  outlives_files = setup.max_length_is_set() || !devices.empty();
+  for (ROUTE& input : inputs)
+    input.is_dead = input.is_loop && !loops.contains(input.object) && !outlives_files;
   for (size_t n = 0; n < outputs.size(); ++n)
     outputs[n].is_slave = setup.is_slave_output(static_cast<int>(n));
 }

@@ -118,8 +118,9 @@ TEST_F(ChainsetupTest, BufferingFollowsTheObjects) {
     size_t buffered;  // inputs and outputs with a buffer in front of them
     bool raised_priority;
   } cases[] = {
-      {{"-i:" + in, "-o:" + out}, true, VMR_CHAINSETUP::bmode_nonrt, 0, true},
-      {{"-i:" + in, "-o:" + out, "-B:rt"}, true, VMR_CHAINSETUP::bmode_rt, 0, true},
+      {{"-i:" + in, "-o:" + out}, true, VMR_CHAINSETUP::bmode_nonrt, 0, false},
+      {{"-i:" + in, "-o:" + out, "-r:50"}, true, VMR_CHAINSETUP::bmode_nonrt, 0, true},
+      {{"-i:" + in, "-o:" + out, "-B:rt"}, true, VMR_CHAINSETUP::bmode_rt, 0, false},
       {{"-i:" + in, "-o:rtnull"}, true, VMR_CHAINSETUP::bmode_rt, 1, true},
       {{"-i:" + in, "-o:rtnull", "-z:nodb"}, true, VMR_CHAINSETUP::bmode_rt, 0, true},
       {{"-i:" + in, "-o:rtnull", "-ea:100"}, true, VMR_CHAINSETUP::bmode_rtlowlatency, 1, true},
@@ -192,8 +193,11 @@ TEST_F(ChainsetupTest, LoopsOverTheLongestInput) {
   auto csetup = make({"-tl", "-i:" + wav("short.wav", 44100, 100), "-a:2",
                       "-i:" + wav("long.wav", 44100, 4410), "-a:all", "-o:null"});
   ASSERT_EQ(enable(*csetup), "");
-  EXPECT_TRUE(csetup->max_length_is_set());
-  EXPECT_EQ(csetup->max_length_in_samples(), 4410);
+  EXPECT_EQ(csetup->loop_length(), 4410);
+  // Later takes are as long as they are.
+  csetup->disable();
+  csetup->set_looping(false);
+  EXPECT_FALSE(csetup->max_length_is_set());
 }
 
 TEST_F(ChainsetupTest, OptionsThatFailSayWhy) {
@@ -212,6 +216,9 @@ TEST_F(ChainsetupTest, OptionsThatFailSayWhy) {
       {{"-f:s16_le,-2,44100"}, "Audio format \"-f:s16_le,-2,44100\" has an impossible"},
       {{"-t"}, "unable to parse: '-t'"},
       {{"-t:-5"}, "The processing length in \"-t:-5\" is negative."},
+      {{"-pn:hal"}, "Unknown preset \"hal\"."},
+      {{"-px:hall"}, "Unknown kind of preset in \"-px:hall\"."},
+      {{"-eli:99999,1"}, "Unknown LADSPA plug-in \"99999\"."},
   };
   for (const auto& each : cases) {
     auto csetup = make(each.options);
@@ -226,7 +233,7 @@ TEST_F(ChainsetupTest, OptionsThatFailSayWhy) {
 
 TEST_F(ChainsetupTest, OptionsThatAreKnownAndChangeNothing) {
   for (const char* option : {"-b:0", "-b:", "-b:2000000000", "-z:foo", "-sx", "-sr:44100", "-tx",
-                             "-Mx", "-Mmx", "-px:hall", "-Md:no such device"}) {
+                             "-Mx", "-Mmx", "-Md:no such device"}) {
     auto csetup = make({option});
     EXPECT_TRUE(csetup->interpret_result()) << csetup->interpret_result_verbose();
     EXPECT_EQ(csetup->buffersize(), 1024) << option;
@@ -237,7 +244,9 @@ TEST_F(ChainsetupTest, OptionsThatAreKnownAndChangeNothing) {
 
 TEST_F(ChainsetupTest, SelectsAndRenamesChainsByName) {
   VMR_CHAINSETUP csetup;
-  csetup.add_new_chains({"a", "b", "a"});
+  EXPECT_FALSE(csetup.add_new_chains({"a", "all"}));
+  EXPECT_FALSE(csetup.add_new_chains({""}));
+  EXPECT_TRUE(csetup.add_new_chains({"a", "b", "a"}));
   EXPECT_THAT(csetup.chain_names(), ElementsAre("a", "b"));
   EXPECT_EQ(csetup.first_selected_chain(), 2u);
   csetup.select_chains({"x", "b"});
