@@ -5,6 +5,7 @@
 #include <csignal>
 
 #include "base/dbc.h"
+#include "base/hxu_realtime.h"
 #include "base/hxu_utils.h"
 #include "base/vmr-error.h"
 #include "base/vmr-logger.h"
@@ -106,6 +107,12 @@ void VMR_CONTROL_BASE::stop_on_condition() {
   Log(VMR_LOGGER::SYSTEM, "Received stop-cond");
   engine_repp->wait_for_stop(5);
   DBC_ENSURE(!is_running(), "is_running() == false");
+}
+
+bool VMR_CONTROL_BASE::wait_for_commands() const {
+  const auto is_waiting = [this] { return engine_repp && engine_repp->has_pending_commands(); };
+  for (int n = 0; n < 50000 && is_waiting(); ++n) hxu_sleep(0, 100000);
+  return !is_waiting();
 }
 
 void VMR_CONTROL_BASE::run(bool batch) {

@@ -182,6 +182,13 @@ float PRESET::get_parameter(int param) const {
   return slave.object->get_parameter(slave.param);
 }
 
+bool PRESET::is_parameter_count(int param) const {
+  return param >= 1 && param <= static_cast<int>(slaves_.size()) &&
+         std::any_of(slaves_[param - 1].begin(), slaves_[param - 1].end(), [](const Slave& slave) {
+           return slave.object->is_parameter_count(slave.param);
+         });
+}
+
 void PRESET::describe_parameter(int param, PARAMETER_INFO* info) const {
   if (param >= 1 && param <= static_cast<int>(param_infos_.size())) *info = param_infos_[param - 1];
 }

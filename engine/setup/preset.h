@@ -50,6 +50,7 @@ class PRESET : public CHAIN_OPERATOR, public VMR_SAMPLERATE_AWARE {
   /// Knows only parameters that have a default, a bound or a kind; `info` stays as it is for
   /// others.
   void describe_parameter(int param, PARAMETER_INFO* info) const override;
+  bool is_parameter_count(int param) const override;
   PRESET* clone() const override;
   PRESET* new_instance() const override { return new PRESET(definition_); }
 

@@ -44,46 +44,46 @@ std::string Identity(const std::string& name) {
 
 }  // namespace
 
-bool VMR_CHAINSETUP::is_valid_for_connection(bool verbose) const {
-  const auto say = [&](const STRING_BUILDER& text) {
-    if (verbose) Log(VMR_LOGGER::INFO, text);
-  };
+std::vector<std::string> VMR_CHAINSETUP::connection_problems() const {
   const char* missing = inputs.empty()    ? "inputs in the current chainsetup. (1.1-NO-INPUTS)"
                         : outputs.empty() ? "outputs in the current chainsetup. (1.2-NO-OUTPUTS)"
                         : chains.empty()  ? "chains in the current chainsetup. (1.3-NO-CHAINS)"
                                           : nullptr;
-  if (missing) {
-    say(STRING_BUILDER() << "Unable to connect: No " << missing);
-    return false;
-  }
+  if (missing) return {std::string("Unable to connect: No ") + missing};
 
-  bool valid = true;
+  std::vector<std::string> problems;
   for (const auto& chain : chains) {
     if (chain->is_valid()) continue;
-    valid = false;
-    say(STRING_BUILDER() << "Unable to connect: Chain \"" << chain->name()
-                         << "\" is not valid. Following errors were detected:");
+    const std::string name = "Chain \"" + chain->name() + "\" is not ";
+    problems.push_back("Unable to connect: " + name + "valid. Following errors were detected:");
     if (chain->connected_input() == -1)
-      say(STRING_BUILDER() << "Chain \"" << chain->name()
-                           << "\" is not connected to any input. All chains must have exactly one "
-                              "valid input. (2.1-NO-CHAIN-INPUT)");
+      problems.push_back(name +
+                         "connected to any input. All chains must have exactly one valid input. "
+                         "(2.1-NO-CHAIN-INPUT)");
     if (chain->connected_output() == -1)
-      say(STRING_BUILDER() << "Chain \"" << chain->name()
-                           << "\" is not connected to any output. All chains must have exactly one "
-                              "valid output. (2.2-NO-CHAIN-OUTPUT)");
+      problems.push_back(name +
+                         "connected to any output. All chains must have exactly one valid output. "
+                         "(2.2-NO-CHAIN-OUTPUT)");
   }
-  if (!verbose) return valid;
+  return problems;
+}
+
+bool VMR_CHAINSETUP::is_valid_for_connection(bool verbose) const {
+  const std::vector<std::string> problems = connection_problems();
+  if (!verbose) return problems.empty();
+  for (const std::string& problem : problems) Log(VMR_LOGGER::INFO, problem);
+  if (inputs.empty() || outputs.empty() || chains.empty()) return false;
 
   const std::vector<bool> inputs_used = Used(*this, kInputs), outputs_used = Used(*this, kOutputs);
   for (size_t n = 0; n < inputs.size(); ++n)
     if (!inputs_used[n])
-      say(STRING_BUILDER() << "WARNING: Input \"" << inputs[n]->label()
-                           << "\" is not connected to any chain. (3.1-DISCON-INPUT)");
+      Log(VMR_LOGGER::INFO, "WARNING: Input \"", inputs[n]->label(),
+          "\" is not connected to any chain. (3.1-DISCON-INPUT)");
   for (size_t n = 0; n < outputs.size(); ++n)
     if (!outputs_used[n])
-      say(STRING_BUILDER() << "WARNING: Output \"" << outputs[n]->label()
-                           << "\" is not connected to any chain. (3.2-DISCON-OUTPUT)");
-  return valid;
+      Log(VMR_LOGGER::INFO, "WARNING: Output \"", outputs[n]->label(),
+          "\" is not connected to any chain. (3.2-DISCON-OUTPUT)");
+  return problems.empty();
 }
 
 void VMR_CHAINSETUP::enable() {

@@ -194,7 +194,9 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
 
   // Connection.
 
-  bool is_valid() const { return is_valid_for_connection(false); }
+  bool is_valid() const { return connection_problems().empty(); }
+  /// Why it can't be connected, each reason a sentence.
+  std::vector<std::string> connection_problems() const;
   /// Has inputs, outputs and chains that are all connected. Says why not when `verbose`.
   bool is_valid_for_connection(bool verbose) const;
   /// Opens everything. Throws VMR_ERROR; what was opened by then stays so until the next try.

@@ -111,6 +111,7 @@ class VMR_ENGINE_IMPL {
   int inputs_not_finished = 1;
 
   REALTIME_VALUE_QUEUE commands;
+  std::atomic<int> pending_commands = 0;
   std::atomic<bool> stop_posted = false;
   /// Counts what wait_for_commands() has to wake up for.
   sem_t wake_ups;

@@ -55,6 +55,8 @@ class VMR_ENGINE : public VMR_DRIVEN_ENGINE {
 
   /// Commands are carried out in order, between two periods.
   void post_command(int command, double value);
+  /// Some of them are still to be carried out.
+  bool has_pending_commands() const;
   /// Set a parameter whatever is selected; for the control thread only. The chain counts from 0,
   /// the others from 1.
   void post_chain_operator_parameter(int chain, int chainop, int param, float value);
