@@ -1,5 +1,8 @@
 #include "formats/audioio-af.h"
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -68,18 +71,23 @@ void AUDIOFILE_INTERFACE::open() {
   if (io_mode() == io_readwrite)
     throw SETUP_ERROR(SETUP_ERROR::io_mode, "AUDIOIO-AF: Simultaneous intput/ouput not supported.");
   afSetErrorHandler([](long, const char* text) { Log(VMR_LOGGER::INFO, text); });
+  keeps_old_ = has_old_file();
   if (io_mode() == io_read)
     open_for_reading(name);
   else
     open_for_writing(name);
+  set_transfer_format();
+  set_interleaved_channels(true);
+  Log(VMR_LOGGER::OBJECTS, "afFileformat: ", afGetFileFormat(file_.get(), nullptr), ".");
+  AUDIO_IO_BUFFERED::open();
+}
+
+void AUDIOFILE_INTERFACE::set_transfer_format() {
   VMR_AUDIO_FORMAT transfer = {channels(), samples_per_second(), FileFormat(file_.get()), true};
   if (transfer.bits() == 24) transfer.set_sample_format(sfmt_s32);  // it has no 3 bytes in memory
   transfer_format_ = transfer.sample_format();
   afSetVirtualSampleFormat(file_.get(), AF_DEFAULT_TRACK, Coding(transfer), transfer.bits());
   afSetVirtualByteOrder(file_.get(), AF_DEFAULT_TRACK, AF_BYTEORDER_LITTLEENDIAN);
-  set_interleaved_channels(true);
-  Log(VMR_LOGGER::OBJECTS, "afFileformat: ", afGetFileFormat(file_.get(), nullptr), ".");
-  AUDIO_IO_BUFFERED::open();
 }
 
 void AUDIOFILE_INTERFACE::open_for_reading(const std::string& name) {
@@ -102,9 +110,13 @@ void AUDIOFILE_INTERFACE::open_for_writing(const std::string& name) {
   afInitChannels(setup, AF_DEFAULT_TRACK, channels());
   afInitSampleFormat(setup, AF_DEFAULT_TRACK, Coding(*this), bits());
   afInitRate(setup, AF_DEFAULT_TRACK, samples_per_second());
-  file_.reset(afOpenFile(name.c_str(), "w", setup));
+  if (!keeps_old_)
+    file_.reset(afOpenFile(name.c_str(), "w", setup));
+  else if (access(name.c_str(), W_OK) == 0)
+    file_.reset(afOpenFD(memfd_create("trial", MFD_CLOEXEC), "w", setup));
   afFreeFileSetup(setup);
   if (!file_) FailToOpen(name);
+  set_length_in_samples(0);
   written_ = 0;
   finished_ = false;
 }
@@ -131,7 +143,22 @@ int AUDIOFILE_INTERFACE::read_samples(unsigned char* target, int frames) {
 }
 
 void AUDIOFILE_INTERFACE::write_samples(const unsigned char* source, int frames) {
-  check(afWriteFrames(file_.get(), AF_DEFAULT_TRACK, source, frames) == frames);
+  if (keeps_old_ && frames > 0) {
+    keeps_old_ = false;
+    try {
+      open_for_writing(file_name());
+    } catch (const SETUP_ERROR& error) {
+      keeps_old_ = finished_ = true;
+      report_transfer_error(error.message());
+      return;
+    }
+    set_transfer_format();
+  }
+  errno = 0;
+  const bool is_written = afWriteFrames(file_.get(), AF_DEFAULT_TRACK, source, frames) == frames;
+  // Why a disk has taken less than all, only the next try tells.
+  if (!is_written && errno == 0) afWriteFrames(file_.get(), AF_DEFAULT_TRACK, source, 1);
+  check(is_written);
   written_ = position_in_samples() + frames;
 }
 

@@ -234,7 +234,7 @@ TEST_F(ControlTest, ParametersMayBecomeMoreWhileTheEngineRuns) {
   wait_for_status("running");
 }
 
-/// One that begins anew whenever it is opened.
+/// One that begins anew with the first sample after it was opened.
 TEST_F(ControlTest, ChangesLeaveARecordingWhole) {
   set_up(
       {"cs-add live", "cs-set-param -x", "c-add a", "ai-add rtnull", "ao-add take.raw", "start"});
@@ -252,6 +252,30 @@ TEST_F(ControlTest, ChangesLeaveARecordingWhole) {
   expect_refusals();
   set_up({"cs-disconnect", "cs-set-length 60"});
   EXPECT_GE(directory.read("take.raw").size(), 4 * 4000);
+}
+
+TEST_F(ControlTest, ATakeStaysUntilTheNextOneHasASample) {
+  wav("in.wav", 44100, 22050);
+  for (const std::string output : {"take.wav", "take.raw", "take.cdr", "sndfile,take.w64",
+                                   "sndfile,take.aiff", "audiofile,take.au", "take.flac"}) {
+    SCOPED_TRACE(output);
+    const std::string name = output.substr(output.find(',') + 1);
+    set_up({"cs-add job", "cs-set-param -x", "c-add a", "ai-add in.wav", "ao-add " + output,
+            "cs-connect"});
+    const bool is_encoded = name == "take.flac";
+    EXPECT_EQ(std::filesystem::exists(directory.path(name)), !is_encoded);
+    set_up({"run", "cs-disconnect"});
+    const std::string take = directory.read(name);
+    EXPECT_GT(take.size(), 1000);
+    // Most of these connect it again.
+    set_up({"cs-disconnect", "engine-halt", "setpos 0", "ao-iselect 1"});
+    EXPECT_EQ(run("ao-get-length-samples"), "li 0");
+    set_up({"cs-disconnect", "cs-toggle-loop", "engine-launch", "cs-toggle-loop"});
+    EXPECT_TRUE(directory.read(name) == take);
+    set_up({"cs-set-length 0.1", "run", "cs-disconnect"});
+    EXPECT_LT(directory.read(name).size(), take.size());
+    set_up({"cs-remove"});
+  }
 }
 
 TEST_F(ControlTest, ProcessesAFile) {
