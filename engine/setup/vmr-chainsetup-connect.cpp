@@ -95,6 +95,7 @@ void VMR_CHAINSETUP::enable() {
     select_buffering_mode();
     switch_to_direct_or_db_mode();
     enable_objects();
+    align_inputs_in_place();
     enable_midi();
     update_length();
     set_loops();
@@ -112,14 +113,12 @@ void VMR_CHAINSETUP::enable() {
 
 /// An output must not destroy what another one writes or an input still has to read.
 void VMR_CHAINSETUP::check_output_files() const {
-  std::vector<std::string> sources;
-  for (const AUDIO_IO* input : inputs) sources.push_back(Identity(input->file_name()));
   std::map<std::string, std::string> writers;  // names by identity
   for (size_t out = 0; out < outputs.size(); ++out) {
     const std::string name = outputs[out]->file_name(), identity = Identity(name);
     if (identity.empty()) continue;
-    for (size_t in = 0; in < inputs.size(); ++in)
-      if (sources[in] == identity && !is_in_place(in, out))
+    for (const size_t in : inputs_with_file_of(out))
+      if (!can_be_in_place(in, out))
         throw Error(STRING_BUILDER() << "Output \"" << name << "\" would overwrite the input \""
                                      << inputs[in]->file_name() << "\" while it is read.");
     if (const auto [other, is_new] = writers.emplace(identity, name); !is_new)
@@ -128,20 +127,33 @@ void VMR_CHAINSETUP::check_output_files() const {
   }
 }
 
+std::vector<size_t> VMR_CHAINSETUP::inputs_with_file_of(size_t output) const {
+  std::vector<size_t> found;
+  const std::string identity = Identity(outputs[output]->file_name());
+  for (size_t in = 0; in < inputs.size(); ++in)
+    if (!identity.empty() && Identity(inputs[in]->file_name()) == identity) found.push_back(in);
+  return found;
+}
+
 /// Whether the output, which has the input's file, writes each sample where the input has read it.
 /// Behind it the input would lose sound; before it, read for ever what the output adds.
-bool VMR_CHAINSETUP::is_in_place(size_t in, size_t out) const {
+bool VMR_CHAINSETUP::can_be_in_place(size_t in, size_t out) const {
   const AUDIO_IO *input = inputs_direct_rep[in], *output = outputs_direct_rep[out];
-  const auto is_wrapper = [](const AUDIO_IO* object) {
-    return dynamic_cast<const VWFFILE*>(object) != nullptr;
-  };
-  const double distance = inputs[in]->position_in_seconds() - outputs[out]->position_in_seconds();
+  const bool has_wrapper =
+      dynamic_cast<const VWFFILE*>(input) || dynamic_cast<const VWFFILE*>(output);
   return output->io_mode() != AUDIO_IO::io_write &&
-         input_start_pos_rep[in] == output_start_pos_rep[out] && std::abs(distance) < 1e-4 &&
+         input_start_pos_rep[in] == output_start_pos_rep[out] &&
          !dynamic_cast<const AUDIO_IO_REVERSE*>(input) &&
          !dynamic_cast<const AUDIO_IO_RESAMPLE*>(input) &&
          (input->locked_audio_format() || input->frame_size() == output->frame_size()) &&
-         (!(is_wrapper(input) || is_wrapper(output)) || input->label() == output->label());
+         (!has_wrapper || input->label() == output->label());
+}
+
+/// After a run that one of them has left earlier, or a seek of one.
+void VMR_CHAINSETUP::align_inputs_in_place() {
+  for (size_t out = 0; out < outputs.size(); ++out)
+    for (const size_t in : inputs_with_file_of(out))
+      inputs[in]->seek_position_in_samples(outputs[out]->position_in_samples());
 }
 
 /// Opens all inputs and outputs at one sample rate: that of the first object whose format is its
@@ -256,6 +268,7 @@ void VMR_CHAINSETUP::renew_devices() {
       enable_audio_object(object);
       check_object_samplerate(object, samples_per_second());
     }
+    align_inputs_in_place();
   } catch (const AUDIO_IO::SETUP_ERROR& error) {
     close_renewable_objects();
     throw Error(STRING_BUILDER() << "Enabling chainsetup: " << error.message());

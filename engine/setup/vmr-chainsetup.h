@@ -211,6 +211,8 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   /// The first error of the inputs and outputs since they were opened, closing included; empty when
   /// all is well.
   std::string error() const;
+  /// Those whose file the output updates in place.
+  std::vector<size_t> inputs_with_file_of(size_t output) const;
   /// An output that would lose the sound it has got if it was closed and opened again; none when
   /// there is no such output.
   const AUDIO_IO* output_at_risk() const;
@@ -288,7 +290,8 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   void renew_proxies(bool buffered);
 
   void check_output_files() const;
-  bool is_in_place(size_t in, size_t out) const;
+  bool can_be_in_place(size_t in, size_t out) const;
+  void align_inputs_in_place();
   void enable_objects();
   void close_objects();
   std::vector<AUDIO_IO*> renewable_objects() const;

@@ -115,7 +115,7 @@ void VMR_ENGINE_IMPL::end_loops() {
 
 void VMR_ENGINE_IMPL::mix_to_outputs(bool skip_slaves) {
   const bool average = csetup.load()->mixmode_rep == VMR_CHAINSETUP::mixmode_avg;
-  for (const ROUTE& output : outputs) {
+  for (ROUTE& output : outputs) {
     if (output.chains.empty()) continue;
     if (skip_slaves && output.is_slave) {
       if (VMR_LOGGER::instance().is_enabled(VMR_LOGGER::SYSTEM))
@@ -137,6 +137,13 @@ void VMR_ENGINE_IMPL::mix_to_outputs(bool skip_slaves) {
           mix_buffer.add_buffer(*output.chains[n]);
       }
       result = &mix_buffer;
+    }
+    // It would overwrite what is still to be read, or the input would read for ever.
+    if (output.source && !output.source->finished() &&
+        result->length_in_samples() != input_length) {
+      output.is_out_of_place = true;
+      output_errors += 1;
+      continue;
     }
     output.object->write_buffer(result);
     // A loop device that has finished has only come to its end.

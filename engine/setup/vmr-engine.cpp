@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <utility>
 
 #include "audioio/audioio-db-server.h"
 #include "audioio/audioio-loop.h"
@@ -64,6 +65,9 @@ VMR_ENGINE_IMPL::VMR_ENGINE_IMPL(VMR_CHAINSETUP* chainsetup)
   for (const auto* routes : {&inputs, &outputs})
     for (const ROUTE& route : *routes)
       if (route.device) devices.push_back(route.device);
+  for (size_t n = 0; n < outputs.size(); ++n)
+    if (const std::vector<size_t> sources = chainsetup->inputs_with_file_of(n); !sources.empty())
+      outputs[n].source = chainsetup->inputs[sources.front()];
 
   for (size_t n = 0; n < chainsetup->chains.size(); ++n)
     chain_buffers.push_back(std::make_unique<SAMPLE_BUFFER>(buffersize, channels));
@@ -301,8 +305,12 @@ void VMR_ENGINE::stop_operation() {
   impl.mix_buffer.set_rt_lock(false);
   for (const auto& buffer : impl.chain_buffers) buffer->set_rt_lock(false);
   impl.stop_servers();
-  for (const VMR_ENGINE_IMPL::ROUTE& output : impl.outputs)
+  for (VMR_ENGINE_IMPL::ROUTE& output : impl.outputs) {
     output.object->flush(impl.batch_mode && impl.finished);
+    if (std::exchange(output.is_out_of_place, false))
+      output.object->report_error("Effects that change the length can't work in place: \"" +
+                                  output.object->file_name() + "\" isn't processed any further.");
+  }
 
   if (csetup.raised_priority()) {
     if (hxu_set_current_thread_scheduling(SCHED_OTHER, 0) != 0)

@@ -278,6 +278,20 @@ TEST_F(ControlTest, ATakeStaysUntilTheNextOneHasASample) {
   }
 }
 
+TEST_F(ControlTest, EffectsInPlaceKeepTheLength) {
+  const std::string before = directory.read(wav("take.wav", 44100, 22050));
+  set_up({"cs-add job", "c-add a", "ai-add take.wav", "ao-add take.wav"});
+  for (const std::string shift : {"50", "200"}) {
+    set_up({"-ei:" + shift});
+    EXPECT_THAT(run("run"), HasSubstr("can't work in place: \"take.wav\""));
+    EXPECT_TRUE(directory.read("take.wav") == before);
+    set_up({"cop-remove"});
+    run("cs-disconnect");
+  }
+  set_up({"-ea:50", "setpos 0", "run", "cs-disconnect"});
+  EXPECT_EQ(directory.read("take.wav").size(), before.size());
+}
+
 TEST_F(ControlTest, ProcessesAFile) {
   wav("in.wav", 44100, 22050);
   set_up({"cs-add job", "c-add a", "ai-add in.wav", "ao-add out.wav", "run"});

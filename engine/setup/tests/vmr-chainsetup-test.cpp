@@ -84,12 +84,11 @@ TEST_F(ChainsetupTest, NoOutputDestroysAFileThatIsUsed) {
   }
   EXPECT_EQ(directory.read("song.wav"), before);
 
-  // What moves one of them alone counts, too.
+  // One of them may have got further, or was moved.
   auto csetup = make({"-i:" + song, "-o:" + song});
-  csetup->inputs[0]->seek_position_in_samples(500);
-  EXPECT_THAT(enable(*csetup), HasSubstr("would overwrite the input"));
-  csetup->seek_position_in_samples(500);
+  csetup->outputs[0]->seek_position_in_samples(501);
   EXPECT_EQ(enable(*csetup), "");
+  EXPECT_EQ(csetup->inputs[0]->position_in_samples(), 501);
 }
 
 TEST_F(ChainsetupTest, SeeksKeepTheStartPositions) {
