@@ -260,7 +260,7 @@ void VMR_CHAINSETUP::renew_devices() {
       return;
     }
     close_renewable_objects();
-    impl_repp->server_buffersize = probe_jack_buffersize();
+    if (const auto size = probe_jack_buffersize()) impl_repp->server_buffersize = size;
     switch_to_direct_or_db_mode();
     for (const auto& client : impl_repp->db_clients)
       if (client->is_open()) client->renew_ring();
