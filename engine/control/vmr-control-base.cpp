@@ -131,7 +131,7 @@ void VMR_CONTROL_BASE::run(bool batch) {
     else if (csetup->position_in_samples() == position)
       fail_to_start("Can't start processing: engine startup failed. (3)");
     else if (started->has_failed())
-      set_last_error("Processing has ended with an error.");
+      set_last_error(started->failure());
     // Such an engine ends by itself when its work is done.
     if (started->batch_mode() && started->status() != VMR_ENGINE::engine_status_stopped)
       halt_engine();

@@ -251,8 +251,8 @@ bool VMR_CONTROL_OBJECTS::require_parameter(const OPERATOR* object, int param, c
   return false;
 }
 
-/// Most parameters can change while the engine runs, and reach it as commands. This is for the
-/// others.
+/// Not through the engine: it has another chain setup, or has to stand still because other
+/// parameters come or go.
 void VMR_CONTROL_OBJECTS::set_parameter_directly(OPERATOR& object, int param, float value) {
   if (!object.is_parameter_count(param)) {
     object.set_parameter(param, value);

@@ -117,9 +117,9 @@ void VMR_CHAINSETUP::select_buffering_mode() {
       use(impl_repp->rtlowlatency, "rtlowlatency");
       break;
   }
-  // Files would take the time of those who play.
-  const bool has_no_rights = buffering_mode_rep == bmode_auto && !rtcaps_rep;
-  if (has_no_rights || !has_realtime_objects()) impl_repp->active.set_raised_priority(false);
+  const bool has_rights = rtcaps_rep || buffering_mode_rep != bmode_auto;
+  // Between files it would only take the time of those who play.
+  if (!has_rights || !has_realtime_objects()) impl_repp->active.set_raised_priority(false);
   Log(VMR_LOGGER::SYSTEM, "Set buffering parameters to: \n--cut--", impl_repp->active.to_string(),
       "\n--cut--");
 }

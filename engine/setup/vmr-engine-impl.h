@@ -33,11 +33,12 @@ class VMR_ENGINE_IMPL {
     AUDIO_IO_DEVICE* device;  ///< the same object, or none when it isn't a real-time device
     bool is_loop;             ///< a loop device
     std::vector<SAMPLE_BUFFER*> chains;
-    bool is_slave = false;             ///< an output that gets nothing but real-time inputs
-    const AUDIO_IO* source = nullptr;  ///< the input whose file an output updates in place
-    bool is_out_of_place = false;      ///< an effect has changed the length there
-    bool is_dead = false;              ///< a loop device that nothing will ever come from
-    bool has_ended = false;            ///< an input that gives nothing more, in this period either
+    bool is_slave = false;          ///< an output that gets nothing but real-time inputs
+    bool is_dead = false;           ///< a loop device that nothing will ever come from
+    int length = 0;                 ///< of what an input has given in this period
+    bool has_ended = false;         ///< an input that gives nothing more, in this period either
+    const ROUTE* source = nullptr;  ///< the input whose file an output updates in place
+    bool is_out_of_place = false;   ///< an effect has changed the length there
   };
 
   /// The chains that write to a loop device, and what they read.
@@ -111,6 +112,7 @@ class VMR_ENGINE_IMPL {
   Relaxed<int> output_errors = 0;
   Relaxed<int> driver_errors = 0;
   int inputs_not_finished = 1;
+  std::string failure;
 
   REALTIME_VALUE_QUEUE commands;
   std::atomic<int> pending_commands = 0;

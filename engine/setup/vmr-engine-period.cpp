@@ -87,7 +87,7 @@ int VMR_ENGINE_IMPL::read_input(ROUTE& input) {
       buffer->copy_matching_channels(target);
     }
   }
-  return target.length_in_samples();
+  return input.length = target.length_in_samples();
 }
 
 /// What is mixed has the length of its longest part, and what goes to devices and loops that of the
@@ -139,7 +139,7 @@ void VMR_ENGINE_IMPL::mix_to_outputs(bool skip_slaves) {
       result = &mix_buffer;
     }
     // It would overwrite what is still to be read, or the input would read for ever.
-    if (output.source && !output.source->finished() &&
+    if (output.source && output.source->length == input_length &&
         result->length_in_samples() != input_length) {
       output.is_out_of_place = true;
       output_errors += 1;

@@ -67,7 +67,7 @@ VMR_ENGINE_IMPL::VMR_ENGINE_IMPL(VMR_CHAINSETUP* chainsetup)
       if (route.device) devices.push_back(route.device);
   for (size_t n = 0; n < outputs.size(); ++n)
     if (const std::vector<size_t> sources = chainsetup->inputs_with_file_of(n); !sources.empty())
-      outputs[n].source = chainsetup->inputs[sources.front()];
+      outputs[n].source = &inputs[sources.front()];
 
   for (size_t n = 0; n < chainsetup->chains.size(); ++n)
     chain_buffers.push_back(std::make_unique<SAMPLE_BUFFER>(buffersize, channels));
@@ -143,6 +143,10 @@ bool VMR_ENGINE::has_failed() const {
          !impl_repp->driver->is_ready();
 }
 
+std::string VMR_ENGINE::failure() const {
+  return impl_repp->failure.empty() ? "Processing has ended with an error." : impl_repp->failure;
+}
+
 bool VMR_ENGINE::is_running() const { return impl_repp->running; }
 
 bool VMR_ENGINE::is_prepared() const { return impl_repp->prepared; }
@@ -215,6 +219,7 @@ void VMR_ENGINE::prepare_operation() {
   impl.start_servers();
   impl.prepare_realtime_objects();
   impl.rt_target_counter = impl.buffersize;
+  impl.failure.clear();
   impl.stop_posted = false;
 
   if (csetup.raised_priority()) {
@@ -307,9 +312,10 @@ void VMR_ENGINE::stop_operation() {
   impl.stop_servers();
   for (VMR_ENGINE_IMPL::ROUTE& output : impl.outputs) {
     output.object->flush(impl.batch_mode && impl.finished);
-    if (std::exchange(output.is_out_of_place, false))
-      output.object->report_error("Effects that change the length can't work in place: \"" +
-                                  output.object->file_name() + "\" isn't processed any further.");
+    if (!std::exchange(output.is_out_of_place, false)) continue;
+    impl.failure = "Effects that change the length can't work in place: \"" +
+                   output.object->file_name() + "\" isn't processed any further.";
+    Log(VMR_LOGGER::ERROR, impl.failure);
   }
 
   if (csetup.raised_priority()) {

@@ -286,7 +286,6 @@ TEST_F(ControlTest, EffectsInPlaceKeepTheLength) {
     EXPECT_THAT(run("run"), HasSubstr("can't work in place: \"take.wav\""));
     EXPECT_TRUE(directory.read("take.wav") == before);
     set_up({"cop-remove"});
-    run("cs-disconnect");
   }
   set_up({"-ea:50", "setpos 0", "run", "cs-disconnect"});
   EXPECT_EQ(directory.read("take.wav").size(), before.size());
