@@ -29,7 +29,7 @@ int main(int argc, char** argv) {
     }
     // The last chance to hear of a full disk.
     control.clear_last_values();
-    if (control.is_connected()) control.disconnect_chainsetup();
+    control.disconnect_chainsetup();
     if (!control.last_error().empty()) throw VMR_ERROR("ENGINE-SHELL", control.last_error());
   } catch (const VMR_ERROR& error) {
     std::cout << "ERROR: " << error.message() << std::endl;

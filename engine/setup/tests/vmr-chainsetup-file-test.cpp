@@ -90,6 +90,7 @@ TEST_F(ChainsetupFileTest, ALoopKeepsItsLengthToTheSample) {
   csetup->enable();
   csetup->disable();
   auto loaded = reload(*csetup);
+  EXPECT_THAT(directory.read("a.vmc"), testing::Not(HasSubstr(" -t:")));
   loaded->enable();
   EXPECT_EQ(loaded->loop_length(), 96977);
 }
