@@ -298,6 +298,9 @@ TEST_F(ControlTest, ProcessesAFile) {
   EXPECT_EQ(run("cs-get-length-samples"), "li 22050");
   set_up({"cs-disconnect"});
   EXPECT_EQ(directory.read("out.wav").size(), directory.read("in.wav").size());
+
+  set_up({"rewind 1", "ai-setpos 0.25", "ao-add rest.wav", "run", "cs-disconnect"});
+  EXPECT_EQ(directory.read("rest.wav").size(), 44 + 11025 * 4);
 }
 
 TEST_F(ControlTest, PrintsValues) {
