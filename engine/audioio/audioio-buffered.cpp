@@ -1,6 +1,7 @@
 #include "audioio/audioio-buffered.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "base/dbc.h"
 #include "base/hxu_utils.h"
@@ -44,6 +45,12 @@ void AUDIO_IO_BUFFERED::check_format(const std::string& section, const VMR_AUDIO
       format.samples_per_second() < 1)
     throw SETUP_ERROR(SETUP_ERROR::unexpected,
                       section + "Invalid number of channels, sample format or sample rate.");
+}
+
+bool AUDIO_IO_BUFFERED::has_old_file() const {
+  std::error_code error;
+  return io_mode() == io_write && std::filesystem::is_regular_file(file_name(), error) &&
+         std::filesystem::file_size(file_name(), error) > 0;
 }
 
 void AUDIO_IO_BUFFERED::follow_position(int64_t end) {

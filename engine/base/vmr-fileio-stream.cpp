@@ -25,6 +25,7 @@ void VMR_FILE_IO_STREAM::open_path(const std::string& file_name, const std::stri
   position_ = error_ = 0;
   // "e": programs that are started meanwhile don't inherit the file.
   stream_ = std::fopen(file_name.c_str(), (mode + "e").c_str());
+  note_error(stream_ == nullptr);
   if (stream_ == nullptr) return;
   buffer_.resize(kBufferSize);
   std::setvbuf(stream_, buffer_.data(), _IOFBF, buffer_.size());

@@ -29,6 +29,10 @@ class OPERATOR : public DYNAMIC_OBJECT<float> {
   /// answers the parameter's name, its current value as the default and no bounds.
   virtual void describe_parameter(int param, PARAMETER_INFO* info) const;
 
+  /// Whether parameter `param` says how many others there are. It may only be set while nobody
+  /// processes.
+  virtual bool is_parameter_count(int) const { return false; }
+
   OPERATOR* clone() const override = 0;
   OPERATOR* new_instance() const override = 0;
 };

@@ -5,6 +5,7 @@
 #include <csignal>
 
 #include "base/dbc.h"
+#include "base/hxu_realtime.h"
 #include "base/hxu_utils.h"
 #include "base/vmr-error.h"
 #include "base/vmr-logger.h"
@@ -108,6 +109,12 @@ void VMR_CONTROL_BASE::stop_on_condition() {
   DBC_ENSURE(!is_running(), "is_running() == false");
 }
 
+bool VMR_CONTROL_BASE::wait_for_commands() const {
+  const auto is_waiting = [this] { return engine_repp && engine_repp->has_pending_commands(); };
+  for (int n = 0; n < 50000 && is_waiting(); ++n) hxu_sleep(0, 100000);
+  return !is_waiting();
+}
+
 void VMR_CONTROL_BASE::run(bool batch) {
   DBC_REQUIRE(is_connected(), "is_connected() == true");
   DBC_REQUIRE(!is_running(), "is_running() != true");
@@ -124,7 +131,7 @@ void VMR_CONTROL_BASE::run(bool batch) {
     else if (csetup->position_in_samples() == position)
       fail_to_start("Can't start processing: engine startup failed. (3)");
     else if (started->has_failed())
-      set_last_error("Processing has ended with an error.");
+      set_last_error(started->failure());
     // Such an engine ends by itself when its work is done.
     if (started->batch_mode() && started->status() != VMR_ENGINE::engine_status_stopped)
       halt_engine();

@@ -39,6 +39,9 @@ class VMR_CONTROL_BASE {
   /// Waits until the engine has stopped, 5 seconds at most: ask is_engine_busy() before you touch
   /// what it uses.
   void stop_on_condition();
+  /// Waits until the engine has carried out all that was posted, 5 seconds at most. Answers whether
+  /// it has.
+  bool wait_for_commands() const;
   /// Processes until the end or until something stops it. With `batch` the engine ends too.
   void run(bool batch);
 

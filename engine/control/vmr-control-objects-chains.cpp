@@ -35,7 +35,10 @@ std::vector<std::string> VMR_CONTROL_OBJECTS::selected_chains() const {
 
 void VMR_CONTROL_OBJECTS::add_chains(const std::vector<std::string>& new_chains) {
   if (!require_not_connected()) return;
-  selected_chainsetup_repp->add_new_chains(new_chains);
+  if (!selected_chainsetup_repp->add_new_chains(new_chains)) {
+    set_last_error("Can't perform requested action; chain name \"all\" is taken.");
+    return;
+  }
   select_chains(new_chains);
   Log(VMR_LOGGER::INFO, "Added chains: ", hxu_join_strings(new_chains, ", "), ".");
 }
@@ -201,7 +204,10 @@ void VMR_CONTROL_OBJECTS::add_chain_operator(const std::string& name) {
 }
 
 void VMR_CONTROL_OBJECTS::add_by_option(const std::string& option) {
-  if (option.starts_with('-')) edit_chains([&] { interpret_object_option(option); });
+  if (option.starts_with('-'))
+    edit_chains([&] { interpret_object_option(option); });
+  else
+    set_last_error("Interpreting option \"" + option + "\" failed: it doesn't begin with \"-\".");
 }
 
 void VMR_CONTROL_OBJECTS::remove_chain_operator() {
@@ -211,25 +217,53 @@ void VMR_CONTROL_OBJECTS::remove_chain_operator() {
 void VMR_CONTROL_OBJECTS::select_chain_operator(int chainop_id) {
   DBC_REQUIRE(chainop_id > 0, "chainop_id > 0");
   CHAIN* chain = require_chain();
-  if (chain && chainop_id <= chain->number_of_chain_operators())
+  if (!chain) return;
+  if (chainop_id >= 1 && chainop_id <= chain->number_of_chain_operators())
     chain->select_chain_operator(chainop_id);
+  else
+    set_last_error("Can't perform requested action; no such chain operator.");
 }
 
 void VMR_CONTROL_OBJECTS::select_chain_operator_parameter(int param) {
   DBC_REQUIRE(param > 0, "param > 0");
-  if (CHAIN* chain = require_chain()) chain->select_chain_operator_parameter(param);
+  CHAIN* chain = require_chain();
+  if (chain && require_parameter(chain->get_selected_chain_operator(), param, "chain operator"))
+    chain->select_chain_operator_parameter(param);
 }
 
 void VMR_CONTROL_OBJECTS::set_chain_operator_parameter(float value) {
-  CHAIN* chain = require_chain_operator();
-  const int param = chain ? chain->selected_chain_operator_parameter() : 0;
-  if (param < 1) return;
-  if (engine_runs_selected())
+  const CHAIN* chain = require_chain_operator();
+  if (!chain) return;
+  CHAIN_OPERATOR& chainop = *chain->get_selected_chain_operator();
+  const int param = chain->selected_chain_operator_parameter();
+  if (!require_parameter(&chainop, param, "chain operator")) return;
+  if (!engine_runs_selected() || chainop.is_parameter_count(param))
+    set_parameter_directly(chainop, param, value);
+  else
     engine()->post_chain_operator_parameter(
         static_cast<int>(selected_chainsetup_repp->first_selected_chain()),
         chain->selected_chain_operator(), param, value);
-  else
-    chain->set_chain_operator_parameter(value);
+}
+
+bool VMR_CONTROL_OBJECTS::require_parameter(const OPERATOR* object, int param, const char* kind) {
+  if (object && param >= 1 && param <= object->number_of_params()) return true;
+  set_last_error(std::string("Can't perform requested action; no such ") + kind + " parameter.");
+  return false;
+}
+
+/// Not through the engine: it has another chain setup, or has to stand still because other
+/// parameters come or go.
+void VMR_CONTROL_OBJECTS::set_parameter_directly(OPERATOR& object, int param, float value) {
+  if (!object.is_parameter_count(param)) {
+    object.set_parameter(param, value);
+  } else if (object.get_parameter(param) != value) {
+    edit_chains([&] {
+      object.set_parameter(param, value);
+      // New ones are made now: within a period nothing may be allocated.
+      for (int n = 1; n <= object.number_of_params(); ++n)
+        object.set_parameter(n, object.get_parameter(n));
+    });
+  }
 }
 
 // Controllers, in the same way.
@@ -301,17 +335,21 @@ void VMR_CONTROL_OBJECTS::select_controller(int controller_id) {
 
 void VMR_CONTROL_OBJECTS::select_controller_parameter(int param) {
   DBC_REQUIRE(param > 0, "param > 0");
-  if (CHAIN* chain = require_chain()) chain->select_controller_parameter(param);
+  CHAIN* chain = require_chain();
+  if (chain && require_parameter(chain->get_selected_controller(), param, "controller"))
+    chain->select_controller_parameter(param);
 }
 
 void VMR_CONTROL_OBJECTS::set_controller_parameter(float value) {
-  CHAIN* chain = require_controller();
-  const int param = chain ? chain->selected_controller_parameter() : 0;
-  if (param < 1) return;
-  if (engine_runs_selected())
+  const CHAIN* chain = require_controller();
+  if (!chain) return;
+  GENERIC_CONTROLLER& controller = *chain->get_selected_controller();
+  const int param = chain->selected_controller_parameter();
+  if (!require_parameter(&controller, param, "controller")) return;
+  if (!engine_runs_selected() || controller.is_parameter_count(param))
+    set_parameter_directly(controller, param, value);
+  else
     engine()->post_controller_parameter(
         static_cast<int>(selected_chainsetup_repp->first_selected_chain()),
         chain->selected_controller(), param, value);
-  else
-    chain->set_controller_parameter(value);
 }

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "audioio/audioio.h"
-#include "base/hxu_realtime.h"
 #include "base/vmr-error.h"
 #include "control/vmr-control-objects-impl.h"
 #include "setup/vmr-engine.h"
@@ -105,12 +104,12 @@ void VMR_CONTROL_OBJECTS::select_chainsetup_by_index(int index_number) {
 
 void VMR_CONTROL_OBJECTS::load_chainsetup(const std::string& filename) {
   try {
-    session_repp->load_chainsetup(filename);
+    const std::string problem = session_repp->load_chainsetup(filename);
     selected_chainsetup_repp = session_repp->selected_chainsetup();
     if (is_selected())
       Log(VMR_LOGGER::INFO, "Loaded chainsetup from file \"", filename, "\".");
     else
-      set_last_error("Unable to load chainsetup from file \"" + filename + "\".");
+      set_last_error("Unable to load chainsetup from file \"" + filename + "\". " + problem);
   } catch (const VMR_ERROR& error) {
     set_last_error(Text(error));
   }
@@ -118,6 +117,7 @@ void VMR_CONTROL_OBJECTS::load_chainsetup(const std::string& filename) {
 
 void VMR_CONTROL_OBJECTS::save_chainsetup(const std::string& filename) {
   if (!require_selected()) return;
+  wait_for_commands();
   try {
     if (filename.empty())
       session_repp->save_selected_chainsetup();
@@ -158,7 +158,7 @@ void VMR_CONTROL_OBJECTS::connect_chainsetup() {
 }
 
 void VMR_CONTROL_OBJECTS::disconnect_chainsetup() {
-  if (!require_connected()) return;
+  if (!session_repp->connected_chainsetup()) return;
   if (is_engine_started()) stop_on_condition();
   halt_engine();
   Log(VMR_LOGGER::INFO, "Disconnecting chainsetup:  \"", connected_chainsetup(), "\".");
@@ -188,9 +188,28 @@ void VMR_CONTROL_OBJECTS::set_chainsetup_output_mode(int output_mode) {
 void VMR_CONTROL_OBJECTS::set_chainsetup_parameter(const std::string& name) {
   DBC_REQUIRE(!name.empty(), "is_selected() == true && name.empty() != true");
   if (!require_not_connected() || name.empty()) return;
-  selected_chainsetup_repp->interpret_global_option(name);
-  if (!selected_chainsetup_repp->interpret_match_found())
-    selected_chainsetup_repp->interpret_object_option(name);
+  const std::string old_name = selected_chainsetup();
+  selected_chainsetup_repp->interpret_option(name);
+  finish_options(old_name);
+}
+
+void VMR_CONTROL_OBJECTS::set_chainsetup_options(const std::vector<std::string>& options) {
+  if (!require_not_connected()) return;
+  const std::string old_name = selected_chainsetup();
+  selected_chainsetup_repp->interpret_options(options);
+  finish_options(old_name);
+}
+
+void VMR_CONTROL_OBJECTS::finish_options(const std::string& old_name) {
+  VMR_CHAINSETUP& csetup = *selected_chainsetup_repp;
+  if (!csetup.interpret_result()) set_last_error(csetup.interpret_result_verbose());
+  // Nobody could select a chain setup without a name of its own.
+  const std::string name = csetup.name();
+  const std::vector<std::string> names = chainsetup_names();
+  if (!name.empty() && std::count(names.begin(), names.end(), name) == 1) return;
+  csetup.set_name(old_name);
+  set_last_error("Can't perform requested action; chainsetup name \"" + name + "\" is " +
+                 (name.empty() ? "empty." : "taken."));
 }
 
 void VMR_CONTROL_OBJECTS::set_default_audio_format(const std::string& name) {
@@ -330,15 +349,10 @@ bool VMR_CONTROL_OBJECTS::engine_runs_selected() const {
 
 bool VMR_CONTROL_OBJECTS::stop_for_edit() {
   if (!engine_runs_selected()) return false;
-  // The hold keeps an outside transport from starting the engine. Once it is on, all that was
-  // posted before is done: starts and stops, and values for operators that may go now.
-  const auto wait_for_hold = [this](bool on) {
-    for (int n = 0; n < 50000 && is_engine_started() && engine()->transport_hold() != on; ++n)
-      hxu_sleep(0, 100000);
-  };
-  wait_for_hold(false);
+  // The hold keeps an outside transport from starting the engine. What was posted before must be
+  // done, too: starts and stops, and values for operators that may go now.
   engine()->post_command(VMR_ENGINE::engine_cmd_transport_hold_on, 0);
-  wait_for_hold(true);
+  wait_for_commands();
   const bool was_running = is_running();
   if (is_engine_busy()) stop_on_condition();
   return was_running;
@@ -356,7 +370,7 @@ void VMR_CONTROL_OBJECTS::edit_chains(const std::function<void()>& edit) {
     const bool was_running;
     ~RESUMPTION() { control.resume_after_edit(was_running); }
   } const resumption{*this, stop_for_edit()};
-  if (engine_runs_selected() && (is_engine_busy() || !engine()->transport_hold()))
+  if (engine_runs_selected() && (is_engine_busy() || !wait_for_commands()))
     set_last_error("Can't perform requested action; the engine doesn't stop.");
   else
     edit();

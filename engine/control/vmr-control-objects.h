@@ -8,6 +8,7 @@
 class CHAIN;
 class CHAIN_OPERATOR;
 class GENERIC_CONTROLLER;
+class OPERATOR;
 class VMR_AUDIO_FORMAT;
 
 /// Reads and changes the chain setups of a session and what they are made of.
@@ -42,7 +43,8 @@ class VMR_CONTROL_OBJECTS : public VMR_CONTROL_BASE {
   void save_chainsetup(const std::string& filename);
   /// Disconnects the one that is connected, which ends its engine. Starts none.
   void connect_chainsetup();
-  /// Leaves the first error of the inputs and outputs, if there was one since they were connected.
+  /// Does nothing when none is. Leaves the first error of the inputs and outputs, if there was one
+  /// since they were connected.
   void disconnect_chainsetup();
   /// Opens it in the user's text editor, as a file, and waits.
   void edit_chainsetup();
@@ -55,6 +57,8 @@ class VMR_CONTROL_OBJECTS : public VMR_CONTROL_BASE {
   void set_chainsetup_output_mode(int output_mode);
   /// One option, such as "-b:256".
   void set_chainsetup_parameter(const std::string& name);
+  /// As on a command line.
+  void set_chainsetup_options(const std::vector<std::string>& options);
   /// Such as "s16_le,2,44100".
   void set_default_audio_format(const std::string& name);
   void set_default_audio_format(const std::string& sample_format, int channels, long sample_rate,
@@ -188,7 +192,12 @@ class VMR_CONTROL_OBJECTS : public VMR_CONTROL_BASE {
   void resume_after_edit(bool was_running);
 
  private:
+  /// After options, which may have renamed the selected chain setup.
+  void finish_options(const std::string& old_name);
   CHAIN* first_chain() const;
+  /// `kind` is what the error says.
+  bool require_parameter(const OPERATOR* object, int param, const char* kind);
+  void set_parameter_directly(OPERATOR& object, int param, float value);
   /// Changes operators or controllers while the engine stands still.
   void edit_chains(const std::function<void()>& edit);
   /// False when the option is refused.

@@ -1,5 +1,6 @@
 #include "control/vmr-control.h"
 
+#include <algorithm>
 #include <exception>
 
 #include "audioio/audioio.h"
@@ -18,6 +19,8 @@ namespace {
 
 constexpr char kUnit[] = "vmr-control";
 constexpr MODULE_LOG Log(kUnit);
+
+using enum VMR_IAMODE_COMMAND::NEED;
 
 }  // namespace
 
@@ -57,6 +60,11 @@ void VMR_CONTROL::command(const std::string& line) {
     catch_errors([&] { interpret_option_command(hxu_remove_surrounding_spaces(line)); });
   } else if (id == 1) {
     show_command_reference();
+  } else if (words.front() == "cs-option") {
+    // Options are split once more, so they keep their quotes until then.
+    const std::string text = hxu_remove_surrounding_spaces(line);
+    set_action_argument(text.substr(std::min(text.find_first_of(" \t"), text.size())));
+    action(id);
   } else {
     words.erase(words.begin());
     set_action_argument(hxu_join_strings(words, " "));
@@ -67,7 +75,7 @@ void VMR_CONTROL::command(const std::string& line) {
 void VMR_CONTROL::interpret_option_command(const std::string& line) {
   const std::string keyword = hxu_get_option_keyword(line);
   const auto one_chain = [this](const char* what) {
-    std::string error = missing_for("s");
+    std::string error = missing_for(kSelectedChainsetup);
     if (error.empty() && selected_chains().size() != 1)
       error = std::string("When adding ") + what + ", only one chain can be selected.";
     if (!error.empty()) set_last_error(error);
@@ -136,17 +144,22 @@ bool VMR_CONTROL::prepare_action(int id) {
         "WARNING: No chainsetup selected. Connected chainsetup will be selected.");
     select_chainsetup(connected_chainsetup());
   }
-  if (!fail(missing_for(vmr_iamode_commands()[id - 1].needs))) return false;
+  const unsigned needs = vmr_iamode_commands()[id - 1].needs;
+  if (!fail(missing_for(needs))) return false;
 
   if (needs_connected_chainsetup(id) && !is_connected()) {
     if (!is_selected()) return fail("Can't perform requested action; no chainsetup connected.");
+    std::string reason;
     if (is_valid()) {
       Log(VMR_LOGGER::INFO,
           "WARNING: No chainsetup connected. Trying to connect currently selected chainsetup.");
       connect_chainsetup();
+      reason = last_error();
+    } else {
+      reason = hxu_join_strings(selected_chainsetup_repp->connection_problems(), " ");
     }
     if (!is_connected())
-      return fail(last_error() +
+      return fail(reason +
                   " Selected chainsetup cannot be connected. Can't perform requested action. ");
   }
 
@@ -160,38 +173,41 @@ bool VMR_CONTROL::prepare_action(int id) {
     disconnect_chainsetup();
     temporarily_disconnected_rep = true;
   }
+  if ((needs & kCommandsDone) != 0) wait_for_commands();
   return true;
 }
 
-std::string VMR_CONTROL::missing_for(std::string_view needs) {
-  const auto need = [needs](char letter) { return needs.find(letter) != needs.npos; };
+std::string VMR_CONTROL::missing_for(unsigned needs) {
+  const auto need = [needs](unsigned which) { return (needs & which) != 0; };
   const std::string missing = "Can't perform requested action; no ";
-  if (need('I') && !get_audio_input()) return missing + "audio input selected.";
-  if (need('O') && !get_audio_output()) return missing + "audio output selected.";
-  if (needs.find_first_of("scn") == needs.npos) return "";
+  if (need(kInput) && !get_audio_input()) return missing + "audio input selected.";
+  if (need(kOutput) && !get_audio_output()) return missing + "audio output selected.";
+  if (!need(kSelectedChainsetup | kOneChain | kChains)) return "";
   if (!is_selected()) return missing + "chainsetup selected.";
-  if (need('s')) return "";
+  if (need(kSelectedChainsetup)) return "";
 
   const VMR_CHAINSETUP& csetup = *selected_chainsetup_repp;
   const size_t index = csetup.first_selected_chain();
   if (index >= csetup.chains.size()) return missing + "chain selected.";
-  if (need('c') && csetup.selected_chains().size() != 1)
+  if (need(kOneChain) && csetup.selected_chains().size() != 1)
     return "Can't perform requested action; only one chain can be selected.";
 
   const CHAIN& chain = *csetup.chains[index];
-  if (need('o') && !chain.get_selected_chain_operator())
+  if (need(kChainOperator) && !chain.get_selected_chain_operator())
     return missing + "chain operator selected.";
-  if (need('p') && chain.selected_chain_operator_parameter() < 1)
+  if (need(kOperatorParameter) && chain.selected_chain_operator_parameter() < 1)
     return missing + "chain operator parameter selected.";
-  if (need('k') && !chain.get_selected_controller()) return missing + "controller selected.";
-  if (need('q') && chain.selected_controller_parameter() < 1)
+  if (need(kController) && !chain.get_selected_controller())
+    return missing + "controller selected.";
+  if (need(kControllerParameter) && chain.selected_controller_parameter() < 1)
     return missing + "controller parameter selected.";
   return "";
 }
 
 void VMR_CONTROL::reconnect() {
-  if (is_selected() && is_valid()) connect_chainsetup();
-  if (!is_selected() || session_repp->connected_chainsetup() != selected_chainsetup_repp) {
+  if (!is_selected()) return;  // the command has removed it
+  if (is_valid()) connect_chainsetup();
+  if (session_repp->connected_chainsetup() != selected_chainsetup_repp) {
     set_last_error("Can't reconnect chainsetup.");
   } else if (was_running_rep) {
     DBC_CHECK(!is_running(), "is_running() != true");

@@ -70,7 +70,7 @@ class VMR_CONTROL : public VMR_IAMODE_PARSER, public VMR_CONTROL_OBJECTS {
   /// Connects the chain setup again that was disconnected for the command.
   void reconnect();
   /// What the command needs and nobody can bring about: an error, or an empty text.
-  std::string missing_for(std::string_view needs);
+  std::string missing_for(unsigned needs);
   void interpret_option_command(const std::string& line);
   /// Exceptions become the last error.
   void catch_errors(const std::function<void()>& work);

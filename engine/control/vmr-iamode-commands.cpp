@@ -25,12 +25,6 @@ float Value(double value) {
   return static_cast<float>(std::clamp(value, -kMost, kMost));
 }
 
-void InterpretOptions(C& c) {
-  VMR_CHAINSETUP& csetup = *c.selected_chainsetup_object();
-  csetup.interpret_options(hxu_split_words_quoted(c.action_argument()));
-  if (!csetup.interpret_result()) c.set_last_error(csetup.interpret_result_verbose());
-}
-
 void SelectChainsToo(C& c) {
   std::vector<std::string> names = Names(c);
   const std::vector<std::string> selected = c.selected_chains();
@@ -83,282 +77,352 @@ void SetDebugLevel(C& c) {
   c.set_last_string("Debug level set to " + hxu_number_to_string(mask) + ".");
 }
 
+using enum VMR_IAMODE_COMMAND::NEED;
+
 // clang-format off
 constexpr VMR_IAMODE_COMMAND kCommands[] = {
   // Entry 1 is answered before the table is asked.
-  {"help ? h", "", [](C&) {}},
-  {"quit q", "", [](C& c) { c.quit(); }},
-  {"start t", "K", [](C& c) { c.start(); }},
-  {"stop s", "", [](C& c) { if (c.is_engine_busy()) c.stop(); }},
-  {"run", "K", [](C& c) { c.run(true); }},
-  {"debug", "A", SetDebugLevel},
-  {"engine-status", "", [](C& c) { c.set_last_string(c.engine_status()); }},
-  {"engine-launch", "K", [](C& c) { if (!c.is_engine_started()) c.launch_engine(); }},
-  {"engine-halt", "K", [](C& c) { c.halt_engine(); }},
+  {"help ? h", kNothing, [](C&) {}},
+  {"quit q", kNothing, [](C& c) { c.quit(); }},
+  {"start t", kConnected, [](C& c) { c.start(); }},
+  {"stop s", kNothing, [](C& c) { if (c.is_engine_busy()) c.stop(); }},
+  {"run", kConnected, [](C& c) { c.run(true); }},
+  {"debug", kArgument, SetDebugLevel},
+  {"engine-status", kNothing, [](C& c) { c.set_last_string(c.engine_status()); }},
+  {"engine-launch", kConnected, [](C& c) { if (!c.is_engine_started()) c.launch_engine(); }},
+  {"engine-halt", kNothing, [](C& c) { c.halt_engine(); }},
 
   // 10: chain setups.
-  {"cs-add", "A", [](C& c) { c.add_chainsetup(c.action_argument()); }},
-  {"cs-remove", "SD", [](C& c) { c.remove_chainsetup(); }},
-  {"cs-list", "", [](C& c) { c.set_last_string_list(c.chainsetup_names()); }},
-  {"cs-select", "A", [](C& c) { c.select_chainsetup(c.action_argument()); }},
-  {"cs-selected", "", [](C& c) { c.set_last_string(c.selected_chainsetup()); }},
-  {"cs-index-select cs-iselect", "A", [](C& c) {
+  {"cs-add", kArgument, [](C& c) { c.add_chainsetup(c.action_argument()); }},
+  {"cs-remove", kSomeChainsetup | kDisconnected, [](C& c) { c.remove_chainsetup(); }},
+  {"cs-list", kNothing, [](C& c) { c.set_last_string_list(c.chainsetup_names()); }},
+  {"cs-select", kArgument, [](C& c) { c.select_chainsetup(c.action_argument()); }},
+  {"cs-selected", kNothing, [](C& c) { c.set_last_string(c.selected_chainsetup()); }},
+  {"cs-index-select cs-iselect", kArgument, [](C& c) {
      if (!c.action_argument().empty()) c.select_chainsetup_by_index(c.action_argument_as_int());
    }},
-  {"cs-load", "A", [](C& c) { c.load_chainsetup(c.action_argument()); }},
-  {"cs-save", "S", [](C& c) { c.save_chainsetup(""); }},
-  {"cs-save-as", "AS", [](C& c) { c.save_chainsetup(c.action_argument()); }},
-  {"cs-edit", "S", [](C& c) { c.edit_chainsetup(); }},
-  {"cs-is-valid", "S", [](C& c) { c.set_last_integer(c.is_valid()); }},
-  {"cs-connect", "S", [](C& c) {
+  {"cs-load", kArgument, [](C& c) { c.load_chainsetup(c.action_argument()); }},
+  {"cs-save", kSomeChainsetup, [](C& c) { c.save_chainsetup(""); }},
+  {"cs-save-as", kArgument | kSomeChainsetup, [](C& c) { c.save_chainsetup(c.action_argument()); }},
+  {"cs-edit", kSomeChainsetup, [](C& c) { c.edit_chainsetup(); }},
+  {"cs-is-valid", kSomeChainsetup, [](C& c) { c.set_last_integer(c.is_valid()); }},
+  {"cs-connect", kSomeChainsetup, [](C& c) {
      if (c.is_valid())
        c.connect_chainsetup();
      else
        c.set_last_error("Can't connect; chainsetup not valid!");
    }},
-  {"cs-connected", "", [](C& c) { c.set_last_string(c.connected_chainsetup()); }},
-  {"cs-disconnect", "K", [](C& c) { c.disconnect_chainsetup(); }},
-  {"cs-set-param", "ASD", [](C& c) { c.set_chainsetup_parameter(c.action_argument()); }},
-  {"cs-set-audio-format", "As", [](C& c) { c.set_default_audio_format(c.action_argument()); }},
-  {"cs-status status st", "", [](C& c) { c.set_last_string(c.chainsetup_status()); }},
-  {"cs-rewind rewind rw", "AS", [](C& c) {
+  {"cs-connected", kNothing, [](C& c) { c.set_last_string(c.connected_chainsetup()); }},
+  {"cs-disconnect", kNothing, [](C& c) { c.disconnect_chainsetup(); }},
+  {"cs-set-param", kArgument | kSomeChainsetup | kDisconnected, [](C& c) {
+     c.set_chainsetup_parameter(c.action_argument());
+   }},
+  {"cs-set-audio-format", kArgument | kSelectedChainsetup, [](C& c) {
+     c.set_default_audio_format(c.action_argument());
+   }},
+  {"cs-status status st", kNothing, [](C& c) { c.set_last_string(c.chainsetup_status()); }},
+  {"cs-rewind rewind rw", kArgument | kSomeChainsetup, [](C& c) {
      c.change_chainsetup_position(-c.action_argument_as_float());
    }},
-  {"cs-forward forward fw", "AS", [](C& c) {
+  {"cs-forward forward fw", kArgument | kSomeChainsetup, [](C& c) {
      c.change_chainsetup_position(c.action_argument_as_float());
    }},
-  {"cs-setpos cs-set-position setpos set-position", "ASK", [](C& c) {
+  {"cs-setpos cs-set-position setpos set-position", kArgument | kSomeChainsetup | kConnected,
+   [](C& c) {
      c.set_chainsetup_position(c.action_argument_as_float());
    }},
-  {"cs-set-position-samples", "SK", [](C& c) {
+  {"cs-set-position-samples", kSomeChainsetup | kConnected, [](C& c) {
      c.set_chainsetup_position_samples(c.action_argument_as_long());
    }},
-  {"cs-getpos cs-get-position getpos get-position", "S", [](C& c) {
+  {"cs-getpos cs-get-position getpos get-position", kSomeChainsetup | kCommandsDone, [](C& c) {
      c.set_last_float(c.position_in_seconds());
    }},
-  {"cs-get-position-samples", "S", [](C& c) { c.set_last_long_integer(c.position_in_samples()); }},
-  {"cs-get-length get-length", "S", [](C& c) { c.set_last_float(c.length_in_seconds()); }},
-  {"cs-get-length-samples", "S", [](C& c) { c.set_last_long_integer(c.length_in_samples()); }},
-  {"cs-set-length", "ASD", [](C& c) { c.set_processing_length(c.action_argument_as_float()); }},
-  {"cs-set-length-samples", "ASD", [](C& c) {
+  {"cs-get-position-samples", kSomeChainsetup | kCommandsDone, [](C& c) {
+     c.set_last_long_integer(c.position_in_samples());
+   }},
+  {"cs-get-length get-length", kSomeChainsetup, [](C& c) {
+     c.set_last_float(c.length_in_seconds());
+   }},
+  {"cs-get-length-samples", kSomeChainsetup, [](C& c) {
+     c.set_last_long_integer(c.length_in_samples());
+   }},
+  {"cs-set-length", kArgument | kSomeChainsetup | kDisconnected, [](C& c) {
+     c.set_processing_length(c.action_argument_as_float());
+   }},
+  {"cs-set-length-samples", kArgument | kSomeChainsetup | kDisconnected, [](C& c) {
      c.set_processing_length_samples(c.action_argument_as_long());
    }},
-  {"cs-toggle-loop", "SD", [](C& c) { c.toggle_looping(); }},
-  {"cs-option", "ASD", InterpretOptions},
+  {"cs-toggle-loop", kSomeChainsetup | kDisconnected, [](C& c) { c.toggle_looping(); }},
+  {"cs-option", kArgument | kSomeChainsetup | kDisconnected, [](C& c) {
+     c.set_chainsetup_options(hxu_split_words_quoted(c.action_argument()));
+   }},
 
   // 39: chains.
-  {"c-add", "AsD", [](C& c) { c.add_chains(Names(c)); }},
-  {"c-remove", "SnD", [](C& c) { c.remove_chains(); }},
-  {"c-list", "S", [](C& c) { c.set_last_string_list(c.chain_names()); }},
-  {"c-select", "AS", [](C& c) { c.select_chains(Names(c)); }},
-  {"c-selected", "s", [](C& c) { c.set_last_string_list(c.selected_chains()); }},
-  {"c-select-all", "s", [](C& c) { c.select_all_chains(); }},
-  {"c-select-add", "As", SelectChainsToo},
-  {"c-index-select c-iselect", "As", [](C& c) {
+  {"c-add", kArgument | kSelectedChainsetup | kDisconnected, [](C& c) { c.add_chains(Names(c)); }},
+  {"c-remove", kSomeChainsetup | kChains | kDisconnected, [](C& c) { c.remove_chains(); }},
+  {"c-list", kSomeChainsetup, [](C& c) { c.set_last_string_list(c.chain_names()); }},
+  {"c-select", kArgument | kSomeChainsetup, [](C& c) { c.select_chains(Names(c)); }},
+  {"c-selected", kSelectedChainsetup, [](C& c) { c.set_last_string_list(c.selected_chains()); }},
+  {"c-select-all", kSelectedChainsetup, [](C& c) { c.select_all_chains(); }},
+  {"c-select-add", kArgument | kSelectedChainsetup, SelectChainsToo},
+  {"c-index-select c-iselect", kArgument | kSelectedChainsetup, [](C& c) {
      c.select_chains_by_index(hxu_split_on_char_to_ints(c.action_argument(), ','));
    }},
-  {"c-deselect", "As", [](C& c) { c.deselect_chains(Names(c)); }},
-  {"c-clear", "SD", [](C& c) { c.clear_chains(); }},
-  {"c-rename", "ASD", RenameChain},
-  {"c-muting c-mute", "Sn", [](C& c) { c.toggle_chain_muting(); }},
-  {"c-bypass", "Sn", [](C& c) { c.toggle_chain_bypass(); }},
-  {"c-status cs", "S", [](C& c) { c.set_last_string(c.chain_status()); }},
+  {"c-deselect", kArgument | kSelectedChainsetup, [](C& c) { c.deselect_chains(Names(c)); }},
+  {"c-clear", kSomeChainsetup | kDisconnected, [](C& c) { c.clear_chains(); }},
+  {"c-rename", kArgument | kSomeChainsetup | kDisconnected, RenameChain},
+  {"c-muting c-mute", kSomeChainsetup | kChains, [](C& c) { c.toggle_chain_muting(); }},
+  {"c-bypass", kSomeChainsetup | kChains, [](C& c) { c.toggle_chain_bypass(); }},
+  {"c-status cs", kSomeChainsetup | kCommandsDone, [](C& c) {
+     c.set_last_string(c.chain_status());
+   }},
 
   // 53: audio objects.
-  {"aio-register", "", [](C& c) { c.list_registered_audio_objects(); }},
-  {"aio-status fs", "S", [](C& c) { c.set_last_string(c.aio_status()); }},
+  {"aio-register", kNothing, [](C& c) { c.list_registered_audio_objects(); }},
+  {"aio-status fs", kSomeChainsetup, [](C& c) { c.set_last_string(c.aio_status()); }},
 
   // 55: inputs.
-  {"ai-add", "ASD", [](C& c) { c.add_audio_input(c.action_argument()); }},
-  {"ai-describe", "I", [](C& c) { DescribeAudioObject(c, c.get_audio_input(), "-i"); }},
-  {"ai-remove", "SDI", [](C& c) { c.remove_audio_input(); }},
-  {"ai-list", "s", [](C& c) { c.set_last_string_list(c.audio_input_names()); }},
-  {"ai-select", "AS", [](C& c) { c.select_audio_input(c.action_argument()); }},
-  {"ai-selected", "SI", [](C& c) { c.set_last_string(c.get_audio_input()->label()); }},
-  {"ai-index-select ai-iselect", "AS", [](C& c) {
+  {"ai-add", kArgument | kSomeChainsetup | kDisconnected, [](C& c) {
+     c.add_audio_input(c.action_argument());
+   }},
+  {"ai-describe", kInput, [](C& c) { DescribeAudioObject(c, c.get_audio_input(), "-i"); }},
+  {"ai-remove", kSomeChainsetup | kDisconnected | kInput, [](C& c) { c.remove_audio_input(); }},
+  {"ai-list", kSelectedChainsetup, [](C& c) { c.set_last_string_list(c.audio_input_names()); }},
+  {"ai-select", kArgument | kSomeChainsetup, [](C& c) {
+     c.select_audio_input(c.action_argument());
+   }},
+  {"ai-selected", kSomeChainsetup | kInput, [](C& c) {
+     c.set_last_string(c.get_audio_input()->label());
+   }},
+  {"ai-index-select ai-iselect", kArgument | kSomeChainsetup, [](C& c) {
      if (!c.action_argument().empty()) c.select_audio_input_by_index(c.action_argument_as_int());
    }},
-  {"ai-attach", "SDI", [](C& c) { c.attach_audio_input(); }},
-  {"ai-status", "S", [](C& c) { c.set_last_string(c.aio_status()); }},
-  {"ai-forward", "ASDI", [](C& c) {
+  {"ai-attach", kSomeChainsetup | kDisconnected | kInput, [](C& c) { c.attach_audio_input(); }},
+  {"ai-status", kSomeChainsetup, [](C& c) { c.set_last_string(c.aio_status()); }},
+  {"ai-forward", kArgument | kSomeChainsetup | kDisconnected | kInput, [](C& c) {
      c.audio_input_as_selected();
      c.audio_object_forward(c.action_argument_as_float());
    }},
-  {"ai-rewind", "ASDI", [](C& c) {
+  {"ai-rewind", kArgument | kSomeChainsetup | kDisconnected | kInput, [](C& c) {
      c.audio_input_as_selected();
      c.audio_object_rewind(c.action_argument_as_float());
    }},
-  {"ai-setpos ai-set-position", "ASDI", [](C& c) {
+  {"ai-setpos ai-set-position", kArgument | kSomeChainsetup | kDisconnected | kInput, [](C& c) {
      c.audio_input_as_selected();
      c.set_audio_object_position(c.action_argument_as_float());
    }},
-  {"ai-set-position-samples", "ASDI", [](C& c) {
+  {"ai-set-position-samples", kArgument | kSomeChainsetup | kDisconnected | kInput, [](C& c) {
      c.audio_input_as_selected();
      c.set_audio_object_position_samples(c.action_argument_as_long());
    }},
-  {"ai-getpos ai-get-position", "SI", [](C& c) {
+  {"ai-getpos ai-get-position", kSomeChainsetup | kInput, [](C& c) {
      c.set_last_float(c.get_audio_input()->position().seconds());
    }},
-  {"ai-get-position-samples", "SI", [](C& c) {
+  {"ai-get-position-samples", kSomeChainsetup | kInput, [](C& c) {
      c.set_last_long_integer(c.get_audio_input()->position_in_samples());
    }},
-  {"ai-get-length", "SI", [](C& c) { c.set_last_float(c.get_audio_input()->length().seconds()); }},
-  {"ai-get-length-samples", "SI", [](C& c) {
+  {"ai-get-length", kSomeChainsetup | kInput, [](C& c) {
+     c.set_last_float(c.get_audio_input()->length().seconds());
+   }},
+  {"ai-get-length-samples", kSomeChainsetup | kInput, [](C& c) {
      c.set_last_long_integer(c.get_audio_input()->length_in_samples());
    }},
-  {"ai-get-format", "SI", [](C& c) { GetFormat(c, c.get_audio_input()); }},
-  {"ai-wave-edit", "SDI", [](C& c) {
+  {"ai-get-format", kSomeChainsetup | kInput, [](C& c) { GetFormat(c, c.get_audio_input()); }},
+  {"ai-wave-edit", kSomeChainsetup | kDisconnected | kInput, [](C& c) {
      c.audio_input_as_selected();
      c.wave_edit_audio_object();
    }},
 
   // 74: outputs.
-  {"ao-add", "ASD", [](C& c) {
+  {"ao-add", kArgument | kSomeChainsetup | kDisconnected, [](C& c) {
      if (c.action_argument().empty())
        c.add_default_output();
      else
        c.add_audio_output(c.action_argument());
    }},
-  {"ao-add-default", "SnD", [](C& c) { c.add_default_output(); }},
-  {"ao-describe", "O", [](C& c) { DescribeAudioObject(c, c.get_audio_output(), "-o"); }},
-  {"ao-remove", "SDO", [](C& c) { c.remove_audio_output(); }},
-  {"ao-list", "s", [](C& c) { c.set_last_string_list(c.audio_output_names()); }},
-  {"ao-select", "AS", [](C& c) { c.select_audio_output(c.action_argument()); }},
-  {"ao-selected", "SO", [](C& c) { c.set_last_string(c.get_audio_output()->label()); }},
-  {"ao-index-select ao-iselect", "AS", [](C& c) {
+  {"ao-add-default", kSomeChainsetup | kChains | kDisconnected, [](C& c) {
+     c.add_default_output();
+   }},
+  {"ao-describe", kOutput, [](C& c) { DescribeAudioObject(c, c.get_audio_output(), "-o"); }},
+  {"ao-remove", kSomeChainsetup | kDisconnected | kOutput, [](C& c) { c.remove_audio_output(); }},
+  {"ao-list", kSelectedChainsetup, [](C& c) { c.set_last_string_list(c.audio_output_names()); }},
+  {"ao-select", kArgument | kSomeChainsetup, [](C& c) {
+     c.select_audio_output(c.action_argument());
+   }},
+  {"ao-selected", kSomeChainsetup | kOutput, [](C& c) {
+     c.set_last_string(c.get_audio_output()->label());
+   }},
+  {"ao-index-select ao-iselect", kArgument | kSomeChainsetup, [](C& c) {
      if (!c.action_argument().empty()) c.select_audio_output_by_index(c.action_argument_as_int());
    }},
-  {"ao-attach", "SDO", [](C& c) { c.attach_audio_output(); }},
-  {"ao-status", "S", [](C& c) { c.set_last_string(c.aio_status()); }},
-  {"ao-forward", "ASDO", [](C& c) {
+  {"ao-attach", kSomeChainsetup | kDisconnected | kOutput, [](C& c) { c.attach_audio_output(); }},
+  {"ao-status", kSomeChainsetup, [](C& c) { c.set_last_string(c.aio_status()); }},
+  {"ao-forward", kArgument | kSomeChainsetup | kDisconnected | kOutput, [](C& c) {
      c.audio_output_as_selected();
      c.audio_object_forward(c.action_argument_as_float());
    }},
-  {"ao-rewind", "ASDO", [](C& c) {
+  {"ao-rewind", kArgument | kSomeChainsetup | kDisconnected | kOutput, [](C& c) {
      c.audio_output_as_selected();
      c.audio_object_rewind(c.action_argument_as_float());
    }},
-  {"ao-setpos ao-set-position", "ASDO", [](C& c) {
+  {"ao-setpos ao-set-position", kArgument | kSomeChainsetup | kDisconnected | kOutput, [](C& c) {
      c.audio_output_as_selected();
      c.set_audio_object_position(c.action_argument_as_float());
    }},
-  {"ao-set-position-samples", "ASDO", [](C& c) {
+  {"ao-set-position-samples", kArgument | kSomeChainsetup | kDisconnected | kOutput, [](C& c) {
      c.audio_output_as_selected();
      c.set_audio_object_position_samples(c.action_argument_as_long());
    }},
-  {"ao-getpos ao-get-position", "SO", [](C& c) {
+  {"ao-getpos ao-get-position", kSomeChainsetup | kOutput, [](C& c) {
      c.set_last_float(c.get_audio_output()->position().seconds());
    }},
-  {"ao-get-position-samples", "SO", [](C& c) {
+  {"ao-get-position-samples", kSomeChainsetup | kOutput, [](C& c) {
      c.set_last_long_integer(c.get_audio_output()->position_in_samples());
    }},
-  {"ao-get-length", "SO", [](C& c) { c.set_last_float(c.get_audio_output()->length().seconds()); }},
-  {"ao-get-length-samples", "SO", [](C& c) {
+  {"ao-get-length", kSomeChainsetup | kOutput, [](C& c) {
+     c.set_last_float(c.get_audio_output()->length().seconds());
+   }},
+  {"ao-get-length-samples", kSomeChainsetup | kOutput, [](C& c) {
      c.set_last_long_integer(c.get_audio_output()->length_in_samples());
    }},
-  {"ao-get-format", "SO", [](C& c) { GetFormat(c, c.get_audio_output()); }},
-  {"ao-wave-edit", "SDO", [](C& c) {
+  {"ao-get-format", kSomeChainsetup | kOutput, [](C& c) { GetFormat(c, c.get_audio_output()); }},
+  {"ao-wave-edit", kSomeChainsetup | kDisconnected | kOutput, [](C& c) {
      c.audio_output_as_selected();
      c.wave_edit_audio_object();
    }},
 
   // 94: operators.
-  {"cop-add", "ASc", [](C& c) { c.add_chain_operator(c.action_argument()); }},
-  {"cop-describe", "c", [](C& c) {
+  {"cop-add", kArgument | kSomeChainsetup | kOneChain, [](C& c) {
+     c.add_chain_operator(c.action_argument());
+   }},
+  {"cop-describe", kOneChain | kCommandsDone, [](C& c) {
      const CHAIN_OPERATOR* chainop = c.get_chain_operator();
      c.set_last_string(chainop ? VMR_OBJECT_FACTORY::chain_operator_to_option(chainop) : "");
    }},
-  {"cop-remove", "co", [](C& c) { c.remove_chain_operator(); }},
-  {"cop-list", "Sc", [](C& c) { c.set_last_string_list(c.chain_operator_names()); }},
-  {"cop-select cop-index-select cop-iselect", "ASc", [](C& c) {
+  {"cop-remove", kOneChain | kChainOperator, [](C& c) { c.remove_chain_operator(); }},
+  {"cop-list", kSomeChainsetup | kOneChain, [](C& c) {
+     c.set_last_string_list(c.chain_operator_names());
+   }},
+  {"cop-select cop-index-select cop-iselect", kArgument | kSomeChainsetup | kOneChain, [](C& c) {
      c.select_chain_operator(c.action_argument_as_int());
    }},
-  {"cop-selected", "Sc", [](C& c) { c.set_last_integer(c.selected_chain_operator()); }},
-  {"cop-set", "ASc", SetOperatorParameter},
-  {"cop-status es", "S", [](C& c) { c.set_last_string(c.chain_operator_status()); }},
-  {"cop-register", "", [](C& c) { c.list_registered_chain_operators(); }},
-  {"copp-list", "Sc", [](C& c) { c.set_last_string_list(c.chain_operator_parameter_names()); }},
-  {"copp-select copp-index-select copp-iselect", "ASc", [](C& c) {
+  {"cop-selected", kSomeChainsetup | kOneChain, [](C& c) {
+     c.set_last_integer(c.selected_chain_operator());
+   }},
+  {"cop-set", kArgument | kSomeChainsetup | kOneChain, SetOperatorParameter},
+  {"cop-status es", kSomeChainsetup | kCommandsDone, [](C& c) {
+     c.set_last_string(c.chain_operator_status());
+   }},
+  {"cop-register", kNothing, [](C& c) { c.list_registered_chain_operators(); }},
+  {"copp-list", kSomeChainsetup | kOneChain, [](C& c) {
+     c.set_last_string_list(c.chain_operator_parameter_names());
+   }},
+  {"copp-select copp-index-select copp-iselect", kArgument | kSomeChainsetup | kOneChain, [](C& c) {
      c.select_chain_operator_parameter(c.action_argument_as_int());
    }},
-  {"copp-selected", "Sco", [](C& c) { c.set_last_integer(c.selected_chain_operator_parameter()); }},
-  {"copp-set", "AScop", [](C& c) {
+  {"copp-selected", kSomeChainsetup | kOneChain | kChainOperator, [](C& c) {
+     c.set_last_integer(c.selected_chain_operator_parameter());
+   }},
+  {"copp-set", kArgument | kSomeChainsetup | kOneChain | kChainOperator | kOperatorParameter,
+   [](C& c) {
      c.set_chain_operator_parameter(Value(c.action_argument_as_float()));
    }},
-  {"copp-get", "c", [](C& c) { c.set_last_float(c.get_chain_operator_parameter()); }},
-  {"ladspa-register", "", [](C& c) { c.list_registered_ladspa_plugins(); }},
-  {"preset-register", "", [](C& c) { c.list_registered_presets(); }},
+  {"copp-get", kOneChain | kCommandsDone, [](C& c) {
+     c.set_last_float(c.get_chain_operator_parameter());
+   }},
+  {"ladspa-register", kNothing, [](C& c) { c.list_registered_ladspa_plugins(); }},
+  {"preset-register", kNothing, [](C& c) { c.list_registered_presets(); }},
 
   // 110: controllers.
-  {"ctrl-add", "ASn", [](C& c) { c.add_controller(c.action_argument()); }},
-  {"ctrl-describe", "c", [](C& c) {
+  {"ctrl-add", kArgument | kSomeChainsetup | kChains, [](C& c) {
+     c.add_controller(c.action_argument());
+   }},
+  {"ctrl-describe", kOneChain | kCommandsDone, [](C& c) {
      const GENERIC_CONTROLLER* controller = c.get_controller();
      c.set_last_string(controller ? VMR_OBJECT_FACTORY::controller_to_option(controller) : "");
    }},
-  {"ctrl-remove", "ck", [](C& c) { c.remove_controller(); }},
-  {"ctrl-list", "c", [](C& c) { c.set_last_string_list(c.controller_names()); }},
-  {"ctrl-select ctrl-index-select ctrl-iselect", "ASc", [](C& c) {
+  {"ctrl-remove", kOneChain | kController, [](C& c) { c.remove_controller(); }},
+  {"ctrl-list", kOneChain, [](C& c) { c.set_last_string_list(c.controller_names()); }},
+  {"ctrl-select ctrl-index-select ctrl-iselect", kArgument | kSomeChainsetup | kOneChain, [](C& c) {
      c.select_controller(c.action_argument_as_int());
    }},
-  {"ctrl-selected", "Sc", [](C& c) { c.set_last_integer(c.selected_controller()); }},
-  {"ctrl-status", "S", [](C& c) { c.set_last_string(c.controller_status()); }},
-  {"ctrl-register", "", [](C& c) { c.list_registered_controllers(); }},
-  {"ctrlp-list", "ck", [](C& c) { c.set_last_string_list(c.controller_parameter_names()); }},
-  {"ctrlp-select", "c", [](C& c) { c.select_controller_parameter(c.action_argument_as_int()); }},
-  {"ctrlp-selected", "ck", [](C& c) { c.set_last_integer(c.selected_controller_parameter()); }},
-  {"ctrlp-set", "ckq", [](C& c) {
+  {"ctrl-selected", kSomeChainsetup | kOneChain, [](C& c) {
+     c.set_last_integer(c.selected_controller());
+   }},
+  {"ctrl-status", kSomeChainsetup | kCommandsDone, [](C& c) {
+     c.set_last_string(c.controller_status());
+   }},
+  {"ctrl-register", kNothing, [](C& c) { c.list_registered_controllers(); }},
+  {"ctrlp-list", kOneChain | kController, [](C& c) {
+     c.set_last_string_list(c.controller_parameter_names());
+   }},
+  {"ctrlp-select", kOneChain, [](C& c) {
+     c.select_controller_parameter(c.action_argument_as_int());
+   }},
+  {"ctrlp-selected", kOneChain | kController, [](C& c) {
+     c.set_last_integer(c.selected_controller_parameter());
+   }},
+  {"ctrlp-set", kOneChain | kController | kControllerParameter, [](C& c) {
      c.set_controller_parameter(Value(c.action_argument_as_float()));
    }},
-  {"ctrlp-get", "c", [](C& c) { c.set_last_float(c.get_controller_parameter()); }},
-  {"ctrl-get-target", "ck", [](C& c) { c.set_last_integer(c.selected_controller_target()); }},
+  {"ctrlp-get", kOneChain | kCommandsDone, [](C& c) {
+     c.set_last_float(c.get_controller_parameter());
+   }},
+  {"ctrl-get-target", kOneChain | kController, [](C& c) {
+     c.set_last_integer(c.selected_controller_target());
+   }},
 
   // 124: the interpreter.
-  {"int-cmd-list", "", [](C& c) { c.set_last_string_list(C::registered_commands()); }},
-  {"int-log-history", "", [](C& c) {
+  {"int-cmd-list", kNothing, [](C& c) { c.set_last_string_list(C::registered_commands()); }},
+  {"int-log-history", kNothing, [](C& c) {
      c.set_last_string_joined(VMR_LOGGER::instance().log_history());
    }},
-  {"int-output-mode-wellformed", "", [](C& c) { c.set_wellformed_mode(); }},
-  {"int-set-float-to-string-precision", "A", [](C& c) {
+  {"int-output-mode-wellformed", kNothing, [](C& c) { c.set_wellformed_mode(); }},
+  {"int-set-float-to-string-precision", kArgument, [](C& c) {
      c.set_float_to_string_precision(c.action_argument_as_int());
    }},
-  {"int-set-log-history-length", "", [](C& c) {
+  {"int-set-log-history-length", kNothing, [](C& c) {
      VMR_LOGGER::instance().set_log_history_length(c.action_argument_as_int());
    }},
-  {"int-version-string", "", [](C& c) { c.set_last_string(VMR_LIBRARY_VERSION); }},
-  {"int-version-lib-current", "", [](C& c) { c.set_last_integer(16); }},
-  {"int-version-lib-revision", "", [](C& c) { c.set_last_integer(0); }},
-  {"int-version-lib-age", "", [](C& c) { c.set_last_integer(0); }},
-  {"map-cop-list", "", [](C& c) {
+  {"int-version-string", kNothing, [](C& c) { c.set_last_string(VMR_LIBRARY_VERSION); }},
+  {"int-version-lib-current", kNothing, [](C& c) { c.set_last_integer(16); }},
+  {"int-version-lib-revision", kNothing, [](C& c) { c.set_last_integer(0); }},
+  {"int-version-lib-age", kNothing, [](C& c) { c.set_last_integer(0); }},
+  {"map-cop-list", kNothing, [](C& c) {
      c.map_description_list(VMR_OBJECT_FACTORY::chain_operator_map());
    }},
-  {"map-preset-list", "", [](C& c) { c.map_description_list(VMR_OBJECT_FACTORY::preset_map()); }},
-  {"map-ladspa-list", "", [](C& c) {
+  {"map-preset-list", kNothing, [](C& c) {
+     c.map_description_list(VMR_OBJECT_FACTORY::preset_map());
+   }},
+  {"map-ladspa-list", kNothing, [](C& c) {
      c.map_description_list(VMR_OBJECT_FACTORY::ladspa_plugin_map());
    }},
-  {"map-ladspa-id-list", "", [](C& c) {
+  {"map-ladspa-id-list", kNothing, [](C& c) {
      c.map_description_list(VMR_OBJECT_FACTORY::ladspa_plugin_id_map());
    }},
-  {"map-ctrl-list", "", [](C& c) { c.map_description_list(VMR_OBJECT_FACTORY::controller_map()); }},
+  {"map-ctrl-list", kNothing, [](C& c) {
+     c.map_description_list(VMR_OBJECT_FACTORY::controller_map());
+   }},
 
   // 138: records for programs.
-  {"dump-target", "A", [](C& c) {
+  {"dump-target", kArgument, [](C& c) {
      if (!c.dump().open(c.action_argument()))
        c.set_last_error("Unable to open file \"" + c.action_argument() + "\".");
    }},
-  {"dump-status", "", [](C& c) { c.dump().status(); }},
-  {"dump-position", "", [](C& c) { c.dump().position(); }},
-  {"dump-length", "", [](C& c) { c.dump().length(); }},
-  {"dump-cs-status", "", [](C& c) { c.dump().chainsetup_status(); }},
-  {"dump-c-selected", "", [](C& c) { c.dump().selected_chains(); }},
-  {"dump-ai-selected", "", [](C& c) { c.dump().label("ai", c.get_audio_input()); }},
-  {"dump-ai-position", "", [](C& c) { c.dump().position("ai", c.get_audio_input()); }},
-  {"dump-ai-length", "", [](C& c) { c.dump().length("ai", c.get_audio_input()); }},
-  {"dump-ai-open-state", "", [](C& c) { c.dump().open_state("ai", c.get_audio_input()); }},
-  {"dump-ao-selected", "", [](C& c) { c.dump().label("ao", c.get_audio_output()); }},
-  {"dump-ao-position", "", [](C& c) { c.dump().position("ao", c.get_audio_output()); }},
-  {"dump-ao-length", "", [](C& c) { c.dump().length("ao", c.get_audio_output()); }},
-  {"dump-ao-open-state", "", [](C& c) { c.dump().open_state("ao", c.get_audio_output()); }},
-  {"dump-cop-value", "A", [](C& c) {
+  {"dump-status", kNothing, [](C& c) { c.dump().status(); }},
+  {"dump-position", kCommandsDone, [](C& c) { c.dump().position(); }},
+  {"dump-length", kNothing, [](C& c) { c.dump().length(); }},
+  {"dump-cs-status", kNothing, [](C& c) { c.dump().chainsetup_status(); }},
+  {"dump-c-selected", kNothing, [](C& c) { c.dump().selected_chains(); }},
+  {"dump-ai-selected", kNothing, [](C& c) { c.dump().label("ai", c.get_audio_input()); }},
+  {"dump-ai-position", kNothing, [](C& c) { c.dump().position("ai", c.get_audio_input()); }},
+  {"dump-ai-length", kNothing, [](C& c) { c.dump().length("ai", c.get_audio_input()); }},
+  {"dump-ai-open-state", kNothing, [](C& c) { c.dump().open_state("ai", c.get_audio_input()); }},
+  {"dump-ao-selected", kNothing, [](C& c) { c.dump().label("ao", c.get_audio_output()); }},
+  {"dump-ao-position", kNothing, [](C& c) { c.dump().position("ao", c.get_audio_output()); }},
+  {"dump-ao-length", kNothing, [](C& c) { c.dump().length("ao", c.get_audio_output()); }},
+  {"dump-ao-open-state", kNothing, [](C& c) { c.dump().open_state("ao", c.get_audio_output()); }},
+  {"dump-cop-value", kArgument | kCommandsDone, [](C& c) {
      const std::vector<std::string> words = hxu_split_words_quoted(c.action_argument());
      if (words.size() > 1)
        c.dump().chain_operator_value(hxu_string_to_int(words[0]), hxu_string_to_int(words[1]));

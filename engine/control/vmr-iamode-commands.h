@@ -10,14 +10,27 @@ struct VMR_IAMODE_COMMAND {
   /// Separated by blanks. All mean the same.
   std::string_view names;
 
-  /// What must be there, a letter each. The interpreter brings these about where it can:
-  ///   A argument   S selected chain setup   K connected chain setup
-  ///   D the selected chain setup isn't connected: it is disconnected for this command
-  /// Without these the command fails:
-  ///   I selected input   O selected output   s selected chain setup
-  ///   c exactly one selected chain   n selected chains   o its selected operator
-  ///   p and that one's parameter   k its selected controller   q and that one's parameter
-  std::string_view needs;
+  /// What must be so before it runs, one bit each.
+  enum NEED : unsigned {
+    kNothing = 0,
+    kArgument = 1 << 0,
+    // The interpreter brings these about where it can.
+    kSomeChainsetup = 1 << 1,  ///< one is selected; when none is, the connected one gets selected
+    kConnected = 1 << 2,
+    kDisconnected = 1 << 3,  ///< the selected one: it is disconnected while the command runs
+    kCommandsDone = 1 << 4,  ///< the engine has carried out what was posted to it
+    // Without these the command fails.
+    kSelectedChainsetup = 1 << 5,  ///< by the user
+    kInput = 1 << 6,               ///< the selected one, like all that follow
+    kOutput = 1 << 7,
+    kChains = 1 << 8,
+    kOneChain = 1 << 9,
+    kChainOperator = 1 << 10,
+    kOperatorParameter = 1 << 11,
+    kController = 1 << 12,
+    kControllerParameter = 1 << 13,
+  };
+  unsigned needs;
 
   void (*run)(VMR_CONTROL& control);
 };

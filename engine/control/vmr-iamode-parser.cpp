@@ -28,10 +28,12 @@ constexpr char kCommandReference[] =
     "\n'aio-status', 'fs' - Audio input/output status"
     "\n--- see volmira-iam(1) manual page for more info -----------------\n";
 
-bool Needs(int id, char letter) {
+using enum VMR_IAMODE_COMMAND::NEED;
+
+bool Needs(int id, unsigned need) {
   const auto commands = vmr_iamode_commands();
   return id > 0 && static_cast<size_t>(id) <= commands.size() &&
-         commands[id - 1].needs.find(letter) != std::string_view::npos;
+         (commands[id - 1].needs & need) != 0;
 }
 
 }  // namespace
@@ -62,9 +64,9 @@ std::vector<std::string> VMR_IAMODE_PARSER::registered_commands() {
 
 void VMR_IAMODE_PARSER::show_command_reference() { Log(VMR_LOGGER::INFO, kCommandReference); }
 
-bool VMR_IAMODE_PARSER::needs_argument(int id) { return Needs(id, 'A'); }
-bool VMR_IAMODE_PARSER::needs_selected_chainsetup(int id) { return Needs(id, 'S'); }
-bool VMR_IAMODE_PARSER::needs_connected_chainsetup(int id) { return Needs(id, 'K'); }
-bool VMR_IAMODE_PARSER::needs_selected_not_connected(int id) { return Needs(id, 'D'); }
-bool VMR_IAMODE_PARSER::needs_audio_input(int id) { return Needs(id, 'I'); }
-bool VMR_IAMODE_PARSER::needs_audio_output(int id) { return Needs(id, 'O'); }
+bool VMR_IAMODE_PARSER::needs_argument(int id) { return Needs(id, kArgument); }
+bool VMR_IAMODE_PARSER::needs_selected_chainsetup(int id) { return Needs(id, kSomeChainsetup); }
+bool VMR_IAMODE_PARSER::needs_connected_chainsetup(int id) { return Needs(id, kConnected); }
+bool VMR_IAMODE_PARSER::needs_selected_not_connected(int id) { return Needs(id, kDisconnected); }
+bool VMR_IAMODE_PARSER::needs_audio_input(int id) { return Needs(id, kInput); }
+bool VMR_IAMODE_PARSER::needs_audio_output(int id) { return Needs(id, kOutput); }

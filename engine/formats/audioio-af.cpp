@@ -1,6 +1,7 @@
 #include "formats/audioio-af.h"
 
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -72,18 +73,23 @@ void AUDIOFILE_INTERFACE::open() {
   if (io_mode() == io_readwrite)
     throw SETUP_ERROR(SETUP_ERROR::io_mode, "AUDIOIO-AF: Simultaneous intput/ouput not supported.");
   afSetErrorHandler([](long, const char* text) { Log(VMR_LOGGER::INFO, text); });
+  keeps_old_ = has_old_file();
   if (io_mode() == io_read)
     open_for_reading(name);
   else
     open_for_writing(name);
+  set_transfer_format();
+  set_interleaved_channels(true);
+  Log(VMR_LOGGER::OBJECTS, "afFileformat: ", afGetFileFormat(file_.get(), nullptr), ".");
+  AUDIO_IO_BUFFERED::open();
+}
+
+void AUDIOFILE_INTERFACE::set_transfer_format() {
   VMR_AUDIO_FORMAT transfer = {channels(), samples_per_second(), FileFormat(file_.get()), true};
   if (transfer.bits() == 24) transfer.set_sample_format(sfmt_s32);  // it has no 3 bytes in memory
   transfer_format_ = transfer.sample_format();
   afSetVirtualSampleFormat(file_.get(), AF_DEFAULT_TRACK, Coding(transfer), transfer.bits());
   afSetVirtualByteOrder(file_.get(), AF_DEFAULT_TRACK, AF_BYTEORDER_LITTLEENDIAN);
-  set_interleaved_channels(true);
-  Log(VMR_LOGGER::OBJECTS, "afFileformat: ", afGetFileFormat(file_.get(), nullptr), ".");
-  AUDIO_IO_BUFFERED::open();
 }
 
 void AUDIOFILE_INTERFACE::open_for_reading(const std::string& name) {
@@ -112,10 +118,14 @@ void AUDIOFILE_INTERFACE::open_for_writing(const std::string& name) {
   // The library refuses a format only after it has emptied the file: so it gets another one first.
   file_.reset(afOpenFD(memfd_create("trial", MFD_CLOEXEC), "w", setup));
   const bool is_accepted = file_ != nullptr;
-  if (is_accepted) file_.reset(afOpenFile(name.c_str(), "w", setup));
+  if (is_accepted && !keeps_old_)
+    file_.reset(afOpenFile(name.c_str(), "w", setup));
+  else if (access(name.c_str(), W_OK) != 0)
+    file_.reset();
   afFreeFileSetup(setup);
   if (!is_accepted) throw SETUP_ERROR(SETUP_ERROR::sample_format, Problem(name) + format_refusal());
   if (!file_) throw SETUP_ERROR(SETUP_ERROR::io_mode, Problem(name));
+  set_length_in_samples(0);
   written_ = 0;
   finished_ = false;
 }
@@ -146,7 +156,22 @@ void AUDIOFILE_INTERFACE::write_samples(const unsigned char* source, int frames)
     finished_ = true;
     return;
   }
-  check(afWriteFrames(file_.get(), AF_DEFAULT_TRACK, source, frames) == frames);
+  if (keeps_old_ && frames > 0) {
+    keeps_old_ = false;
+    try {
+      open_for_writing(file_name());
+    } catch (const SETUP_ERROR& error) {
+      keeps_old_ = finished_ = true;
+      report_transfer_error(error.message());
+      return;
+    }
+    set_transfer_format();
+  }
+  errno = 0;
+  const bool is_written = afWriteFrames(file_.get(), AF_DEFAULT_TRACK, source, frames) == frames;
+  // Why a disk has taken less than all, only the next try tells.
+  if (!is_written && errno == 0) afWriteFrames(file_.get(), AF_DEFAULT_TRACK, source, 1);
+  check(is_written);
   written_ = position_in_samples() + frames;
 }
 

@@ -43,6 +43,7 @@ class AUDIOFILE_INTERFACE : public AUDIO_OBJECT<AUDIOFILE_INTERFACE, AUDIO_IO_BU
  private:
   void open_for_reading(const std::string& name);
   void open_for_writing(const std::string& name);
+  void set_transfer_format();
   /// Reports an error unless all was written.
   void check(bool is_written);
 
@@ -52,6 +53,7 @@ class AUDIOFILE_INTERFACE : public AUDIO_OBJECT<AUDIOFILE_INTERFACE, AUDIO_IO_BU
 
   std::unique_ptr<std::remove_pointer_t<AFfilehandle>, CLOSER> file_;
   int transfer_format_ = sfmt_none;
-  int64_t written_ = 0;  ///< position behind what was written; 0 before that
+  int64_t written_ = 0;     ///< position behind what was written; 0 before that
+  bool keeps_old_ = false;  ///< `file_` is a trial in memory until the first sample
   bool finished_ = false;
 };

@@ -15,14 +15,15 @@ void AUDIO_IO_SAMPLE_FILE::open_file(const std::string& problem, const char* wri
     file_ = std::make_unique<VMR_FILE_IO_STREAM>();
 
   std::error_code ignored;
+  keeps_old_ = has_old_file();
   if (reads) {
     file_->open_path(label(), "rb");
   } else if (std::filesystem::is_fifo(label(), ignored)) {
     // Open for reading too, it would never tell that the other end has gone.
     file_->open_path(label(), "wb");
   } else {
-    if (io_mode() == io_readwrite) file_->open_path(label(), "r+b");
-    if (file_->mode().empty())
+    if (io_mode() == io_readwrite || keeps_old_) file_->open_path(label(), "r+b");
+    if (file_->mode().empty() && !keeps_old_)
       file_->open_path(label(), io_mode() == io_write ? write_mode : "w+b");
   }
   if (file_->is_ready()) return;
@@ -74,6 +75,13 @@ int AUDIO_IO_SAMPLE_FILE::read_samples(unsigned char* target, int frames) {
 }
 
 void AUDIO_IO_SAMPLE_FILE::write_samples(const unsigned char* source, int frames) {
+  if (keeps_old_ && frames > 0) {
+    // By its name: the user may have put the old file into safety meanwhile.
+    keeps_old_ = false;
+    file_->open_path(label(), "w+b");
+    write_header();
+    seek_position();
+  }
   const int64_t bytes = static_cast<int64_t>(frames) * frame_size();
   file_->write_bytes(source, bytes);
   finished_ = file_->last_transfer_size() < bytes;

@@ -25,12 +25,15 @@ class AUDIO_IO_SAMPLE_FILE : public AUDIO_IO_BUFFERED {
   /// " for reading." or the like.
   void open_file(const std::string& problem, const char* write_mode, bool use_mmap = false);
   void close_file();
+  /// What stands before the samples of a new file.
+  virtual void write_header() {}
   /// Reports an error of the file, which has finished then.
   void check_file();
 
   std::unique_ptr<VMR_FILE_IO> file_;
   int64_t data_start_ = 0;  ///< in bytes
   int64_t data_end_ = 0;    ///< 0: the samples reach to the end of the file
+  bool keeps_old_ = false;  ///< `file_` is still the old one, which the first sample replaces
 
  private:
   bool finished_ = false;

@@ -1,5 +1,8 @@
 #include "formats/audioio-sndfile.h"
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <limits>
@@ -101,6 +104,14 @@ SNDFILE_INTERFACE::~SNDFILE_INTERFACE() {
 }
 
 void SNDFILE_INTERFACE::open() {
+  keeps_old_ = has_old_file();
+  finished_ = false;
+  open_file();
+  set_interleaved_channels(true);
+  AUDIO_IO_BUFFERED::open();
+}
+
+void SNDFILE_INTERFACE::open_file() {
   const std::string name = file_name();
   const std::string format = get_parameter(3);
   // A folder's name says nothing about the file.
@@ -128,16 +139,20 @@ void SNDFILE_INTERFACE::open() {
       "AUDIOIO-SNDFILE: Can't open file \"" + name + "\"" + mode.failed_purpose;
   if (io_mode() != io_read && !is_update && !sf_format_check(&info))
     throw SETUP_ERROR(SETUP_ERROR::sample_format, problem + format_refusal());
-  std::unique_ptr<SNDFILE, CLOSER> file(
-      sf_open(name.c_str(), is_pipe ? SFM_WRITE : mode.sndfile_mode, &info));
+  std::unique_ptr<SNDFILE, CLOSER> file;
+  if (!keeps_old_)
+    file.reset(sf_open(name.c_str(), is_pipe ? SFM_WRITE : mode.sndfile_mode, &info));
+  else if (access(name.c_str(), W_OK) == 0)
+    file.reset(sf_open_fd(memfd_create("trial", MFD_CLOEXEC), SFM_WRITE, &info, SF_TRUE));
   if (!file) throw SETUP_ERROR(SETUP_ERROR::io_mode, problem);
-  if (io_mode() != io_write) take_format(info);
+  if (io_mode() == io_write)
+    set_length_in_samples(0);
+  else
+    take_format(info);
   file_ = std::move(file);
   transfer_format_ = TransferFormat(info.format);
   most_bytes_ = MostBytes(info.format);
   is_updatable_ = io_mode() != io_read && std::filesystem::is_regular_file(name, error);
-  set_interleaved_channels(true);
-  AUDIO_IO_BUFFERED::open();
 }
 
 void SNDFILE_INTERFACE::close() {
@@ -200,6 +215,17 @@ int SNDFILE_INTERFACE::read_samples(unsigned char* target, int frames) {
 }
 
 void SNDFILE_INTERFACE::write_samples(const unsigned char* source, int frames) {
+  if (keeps_old_ && frames > 0) {
+    keeps_old_ = false;
+    try {
+      open_file();
+    } catch (const SETUP_ERROR& error) {
+      keeps_old_ = finished_ = true;
+      report_transfer_error(error.message());
+      return;
+    }
+    seek_position();
+  }
   const auto write = [&]() -> sf_count_t {
     switch (transfer_format_) {
       case sfmt_u8:

@@ -45,6 +45,7 @@ class SNDFILE_INTERFACE : public AUDIO_OBJECT<SNDFILE_INTERFACE, AUDIO_IO_BUFFER
     void operator()(SNDFILE* file) const { sf_close(file); }
   };
 
+  void open_file();
   /// Describes a new file.
   SF_INFO info_for(const std::string& ending) const;
   void take_format(const SF_INFO& info);
@@ -53,6 +54,7 @@ class SNDFILE_INTERFACE : public AUDIO_OBJECT<SNDFILE_INTERFACE, AUDIO_IO_BUFFER
   std::vector<short> shorts_;
   int transfer_format_ = sfmt_f32_le;
   int64_t most_bytes_ = 0;
+  bool keeps_old_ = false;     ///< `file_` is a trial in memory until the first sample
   bool is_updatable_ = false;  ///< its header can be written again
   bool finished_ = false;
 };

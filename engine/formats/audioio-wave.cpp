@@ -215,14 +215,14 @@ void WAVEFILE::write_header() {
                              Store<uint16_t>(channels()) + Store<uint32_t>(samples_per_second()) +
                              Store<uint32_t>(bytes_per_second()) + Store<uint16_t>(frame_size()) +
                              Store<uint16_t>(bits()) + "data" + size;
-  file_->write_bytes(header.data(), static_cast<int64_t>(header.size()));
+  if (!keeps_old_) file_->write_bytes(header.data(), static_cast<int64_t>(header.size()));
   data_start_ = static_cast<int64_t>(header.size());
   set_length_in_samples(0);
 }
 
 void WAVEFILE::update_header() {
   AUDIO_IO_SAMPLE_FILE::flush(false);
-  if (!file_->can_seek()) return;
+  if (!file_->can_seek() || keeps_old_) return;
   const int64_t place = file_->position();
   // The header has its place already: it can be completed although the disk is full.
   if (file_->has_error()) file_->open_path(label(), "r+b");

@@ -38,7 +38,7 @@ class WAVEFILE : public AUDIO_OBJECT<WAVEFILE, AUDIO_IO_SAMPLE_FILE> {
   void read_file();
   void read_format();
   void find_samples();
-  void write_header();
+  void write_header() override;
   void update_header();
 
   /// The chunks behind the samples of a file that is updated: they move when the samples grow.

@@ -16,6 +16,7 @@ class EFFECT_DCFIX : public EFFECT_BASE {
   std::string parameter_names() const override;
   void set_parameter(int param, float value) override;
   float get_parameter(int param) const override;
+  bool is_parameter_count(int param) const override { return param == 1; }
   EFFECT_DCFIX* clone() const override { return new EFFECT_DCFIX(*this); }
   EFFECT_DCFIX* new_instance() const override { return new EFFECT_DCFIX(); }
 

@@ -87,7 +87,8 @@ double GENERIC_CONTROLLER::value() {
   source_value_ = value;
   driven_ = true;
   const auto result = static_cast<float>(range_low_ + value * (range_high_ - range_low_));
-  target_->set_parameter(target_parameter_, result);
+  if (!target_->is_parameter_count(target_parameter_))
+    target_->set_parameter(target_parameter_, result);
   return result;
 }
 

@@ -34,6 +34,9 @@ class GENERIC_CONTROLLER : public CONTROLLER_SOURCE {
   std::string parameter_names() const override;
   void set_parameter(int param, float value) override;
   float get_parameter(int param) const override;
+  bool is_parameter_count(int param) const override {
+    return source_ && source_->is_parameter_count(param - 3);
+  }
   /// None: a controller is bound to its target and is not copied.
   GENERIC_CONTROLLER* clone() const override { return nullptr; }
   /// Without source and target.

@@ -14,6 +14,7 @@ class GENERIC_LINEAR_ENVELOPE : public CONTROLLER_SOURCE {
   /// The number of points gives their parameters.
   void set_parameter(int param, float value) override;
   float get_parameter(int param) const override;
+  bool is_parameter_count(int param) const override { return param == 1; }
   GENERIC_LINEAR_ENVELOPE* clone() const override { return new GENERIC_LINEAR_ENVELOPE(*this); }
   GENERIC_LINEAR_ENVELOPE* new_instance() const override { return new GENERIC_LINEAR_ENVELOPE; }
 

@@ -18,6 +18,7 @@ class GENERIC_OSCILLATOR : public OSCILLATOR {
   /// A higher number of points gives more parameters; a lower one leaves the points as they are.
   void set_parameter(int param, float value) override;
   float get_parameter(int param) const override;
+  bool is_parameter_count(int param) const override { return param == 3; }
   GENERIC_OSCILLATOR* clone() const override { return new GENERIC_OSCILLATOR(*this); }
   GENERIC_OSCILLATOR* new_instance() const override { return clone(); }
 

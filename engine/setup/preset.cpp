@@ -182,6 +182,13 @@ float PRESET::get_parameter(int param) const {
   return slave.object->get_parameter(slave.param);
 }
 
+bool PRESET::is_parameter_count(int param) const {
+  return param >= 1 && param <= static_cast<int>(slaves_.size()) &&
+         std::any_of(slaves_[param - 1].begin(), slaves_[param - 1].end(), [](const Slave& slave) {
+           return slave.object->is_parameter_count(slave.param);
+         });
+}
+
 void PRESET::describe_parameter(int param, PARAMETER_INFO* info) const {
   if (param >= 1 && param <= static_cast<int>(param_infos_.size())) *info = param_infos_[param - 1];
 }
@@ -250,6 +257,6 @@ void PRESET::set_samples_per_second(int rate) {
   VMR_SAMPLERATE_AWARE::set_samples_per_second(rate);
 }
 
-MISSING_PRESET::MISSING_PRESET(const std::string& option) : option_(option) {
+MISSING_OPERATOR::MISSING_OPERATOR(const std::string& option) : option_(option) {
   set_name(hxu_get_argument(1, option) + " (missing)");
 }

@@ -50,6 +50,7 @@ class PRESET : public CHAIN_OPERATOR, public VMR_SAMPLERATE_AWARE {
   /// Knows only parameters that have a default, a bound or a kind; `info` stays as it is for
   /// others.
   void describe_parameter(int param, PARAMETER_INFO* info) const override;
+  bool is_parameter_count(int param) const override;
   PRESET* clone() const override;
   PRESET* new_instance() const override { return new PRESET(definition_); }
 
@@ -118,15 +119,15 @@ class FILE_PRESET : public PRESET {
   std::string preset_file_;
 };
 
-/// Stands for a preset that can't be found, so that a chain setup is saved as it was loaded: keeps
-/// the place, the option with its values, and the controllers. Passes audio through.
-class MISSING_PRESET : public PRESET {
+/// Stands for a preset or a plug-in that can't be found, so that a chain setup is saved as it was
+/// loaded: keeps the place, the option with its values, and the controllers. Passes audio through.
+class MISSING_OPERATOR : public PRESET {
  public:
-  explicit MISSING_PRESET(const std::string& option);
+  explicit MISSING_OPERATOR(const std::string& option);
 
   std::string option() const override { return option_; }
-  MISSING_PRESET* clone() const override { return new_instance(); }
-  MISSING_PRESET* new_instance() const override { return new MISSING_PRESET(option_); }
+  MISSING_OPERATOR* clone() const override { return new_instance(); }
+  MISSING_OPERATOR* new_instance() const override { return new MISSING_OPERATOR(option_); }
 
  private:
   std::string option_;

@@ -21,7 +21,8 @@ bool IsFile(const AUDIO_IO* object) {
 }  // namespace
 
 int VMR_CHAINSETUP::buffersize() const {
-  return Effective(*impl_repp, &VMR_BUFFERING_PARAMETERS::buffersize);
+  return impl_repp->server_buffersize.value_or(
+      Effective(*impl_repp, &VMR_BUFFERING_PARAMETERS::buffersize));
 }
 bool VMR_CHAINSETUP::raised_priority() const {
   return Effective(*impl_repp, &VMR_BUFFERING_PARAMETERS::raised_priority);
@@ -98,7 +99,6 @@ void VMR_CHAINSETUP::select_buffering_mode() {
     else
       select(bmode_rt, "case-3");
   } else {
-    set_raised_priority(false);
     select(bmode_rt, "case-2");
   }
 
@@ -117,6 +117,9 @@ void VMR_CHAINSETUP::select_buffering_mode() {
       use(impl_repp->rtlowlatency, "rtlowlatency");
       break;
   }
+  const bool has_rights = rtcaps_rep || buffering_mode_rep != bmode_auto;
+  // Between files it would only take the time of those who play.
+  if (!has_rights || !has_realtime_objects()) impl_repp->active.set_raised_priority(false);
   Log(VMR_LOGGER::SYSTEM, "Set buffering parameters to: \n--cut--", impl_repp->active.to_string(),
       "\n--cut--");
 }

@@ -46,10 +46,12 @@ void VMR_CHAINSETUP::add_new_chain(const std::string& name) {
   Log(VMR_LOGGER::OBJECTS, "Chain \"", name, "\" created.");
 }
 
-void VMR_CHAINSETUP::add_new_chains(const std::vector<std::string>& names) {
+bool VMR_CHAINSETUP::add_new_chains(const std::vector<std::string>& names) {
   DBC_REQUIRE(is_enabled() != true, "is_enabled() != true");
+  if (!std::all_of(names.begin(), names.end(), is_chain_name)) return false;
   for (const std::string& name : names)
     if (FindChain(chains, name) == chains.end()) add_new_chain(name);
+  return true;
 }
 
 void VMR_CHAINSETUP::add_default_chain() {
@@ -81,7 +83,7 @@ void VMR_CHAINSETUP::remove_chains() {
 bool VMR_CHAINSETUP::rename_chain(const std::string& name) {
   CHAIN* chain = FirstSelected(chains, selected_chainids);
   const auto owner = FindChain(chains, name);
-  if (name == "all" || (owner != chains.end() && owner->get() != chain)) return false;
+  if (!is_chain_name(name) || (owner != chains.end() && owner->get() != chain)) return false;
   if (chain) chain->set_name(name);
   return true;
 }

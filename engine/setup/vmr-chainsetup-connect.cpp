@@ -9,9 +9,11 @@
 
 #include "audioio/audioio-device.h"
 #include "audioio/audioio-resample.h"
+#include "audioio/audioio-reverse.h"
 #include "audioio/midiio.h"
 #include "audioio/vmr-engine-driver.h"
 #include "base/vmr-error.h"
+#include "formats/audioio-vwf.h"
 #include "setup/vmr-chainsetup-impl.h"
 
 namespace {
@@ -42,46 +44,46 @@ std::string Identity(const std::string& name) {
 
 }  // namespace
 
-bool VMR_CHAINSETUP::is_valid_for_connection(bool verbose) const {
-  const auto say = [&](const STRING_BUILDER& text) {
-    if (verbose) Log(VMR_LOGGER::INFO, text);
-  };
+std::vector<std::string> VMR_CHAINSETUP::connection_problems() const {
   const char* missing = inputs.empty()    ? "inputs in the current chainsetup. (1.1-NO-INPUTS)"
                         : outputs.empty() ? "outputs in the current chainsetup. (1.2-NO-OUTPUTS)"
                         : chains.empty()  ? "chains in the current chainsetup. (1.3-NO-CHAINS)"
                                           : nullptr;
-  if (missing) {
-    say(STRING_BUILDER() << "Unable to connect: No " << missing);
-    return false;
-  }
+  if (missing) return {std::string("Unable to connect: No ") + missing};
 
-  bool valid = true;
+  std::vector<std::string> problems;
   for (const auto& chain : chains) {
     if (chain->is_valid()) continue;
-    valid = false;
-    say(STRING_BUILDER() << "Unable to connect: Chain \"" << chain->name()
-                         << "\" is not valid. Following errors were detected:");
+    const std::string name = "Chain \"" + chain->name() + "\" is not ";
+    problems.push_back("Unable to connect: " + name + "valid. Following errors were detected:");
     if (chain->connected_input() == -1)
-      say(STRING_BUILDER() << "Chain \"" << chain->name()
-                           << "\" is not connected to any input. All chains must have exactly one "
-                              "valid input. (2.1-NO-CHAIN-INPUT)");
+      problems.push_back(name +
+                         "connected to any input. All chains must have exactly one valid input. "
+                         "(2.1-NO-CHAIN-INPUT)");
     if (chain->connected_output() == -1)
-      say(STRING_BUILDER() << "Chain \"" << chain->name()
-                           << "\" is not connected to any output. All chains must have exactly one "
-                              "valid output. (2.2-NO-CHAIN-OUTPUT)");
+      problems.push_back(name +
+                         "connected to any output. All chains must have exactly one valid output. "
+                         "(2.2-NO-CHAIN-OUTPUT)");
   }
-  if (!verbose) return valid;
+  return problems;
+}
+
+bool VMR_CHAINSETUP::is_valid_for_connection(bool verbose) const {
+  const std::vector<std::string> problems = connection_problems();
+  if (!verbose) return problems.empty();
+  for (const std::string& problem : problems) Log(VMR_LOGGER::INFO, problem);
+  if (inputs.empty() || outputs.empty() || chains.empty()) return false;
 
   const std::vector<bool> inputs_used = Used(*this, kInputs), outputs_used = Used(*this, kOutputs);
   for (size_t n = 0; n < inputs.size(); ++n)
     if (!inputs_used[n])
-      say(STRING_BUILDER() << "WARNING: Input \"" << inputs[n]->label()
-                           << "\" is not connected to any chain. (3.1-DISCON-INPUT)");
+      Log(VMR_LOGGER::INFO, "WARNING: Input \"", inputs[n]->label(),
+          "\" is not connected to any chain. (3.1-DISCON-INPUT)");
   for (size_t n = 0; n < outputs.size(); ++n)
     if (!outputs_used[n])
-      say(STRING_BUILDER() << "WARNING: Output \"" << outputs[n]->label()
-                           << "\" is not connected to any chain. (3.2-DISCON-OUTPUT)");
-  return valid;
+      Log(VMR_LOGGER::INFO, "WARNING: Output \"", outputs[n]->label(),
+          "\" is not connected to any chain. (3.2-DISCON-OUTPUT)");
+  return problems.empty();
 }
 
 void VMR_CHAINSETUP::enable() {
@@ -89,13 +91,14 @@ void VMR_CHAINSETUP::enable() {
   if (is_enabled()) return;
   check_output_files();
   try {
-    if (const int size = probe_jack_buffersize(); size != -1) set_buffersize(size);
+    impl_repp->server_buffersize = probe_jack_buffersize();
     select_buffering_mode();
     switch_to_direct_or_db_mode();
     enable_objects();
     refine_start_positions();
+    align_inputs_in_place();
     enable_midi();
-    update_length_and_loop_point();
+    update_length();
     set_loops();
     is_enabled_rep = true;
   } catch (const AUDIO_IO::SETUP_ERROR& error) {
@@ -109,20 +112,49 @@ void VMR_CHAINSETUP::enable() {
   }
 }
 
-/// An output must not destroy what another one writes or an input reads.
+/// An output must not destroy what another one writes or an input still has to read.
 void VMR_CHAINSETUP::check_output_files() const {
-  std::map<std::string, std::string> readers, writers;  // names by identity
-  for (const AUDIO_IO* input : inputs) readers[Identity(input->file_name())] = input->file_name();
-  for (const AUDIO_IO* output : outputs) {
-    const std::string name = output->file_name(), identity = Identity(name);
+  std::map<std::string, std::string> writers;  // names by identity
+  for (size_t out = 0; out < outputs.size(); ++out) {
+    const std::string name = outputs[out]->file_name(), identity = Identity(name);
     if (identity.empty()) continue;
-    if (output->io_mode() == AUDIO_IO::io_write && readers.contains(identity))
-      throw Error(STRING_BUILDER() << "Output \"" << name << "\" would overwrite the input \""
-                                   << readers[identity] << "\" while it is read.");
+    for (const size_t in : inputs_with_file_of(out))
+      if (!can_be_in_place(in, out))
+        throw Error(STRING_BUILDER() << "Output \"" << name << "\" would overwrite the input \""
+                                     << inputs[in]->file_name() << "\" while it is read.");
     if (const auto [other, is_new] = writers.emplace(identity, name); !is_new)
       throw Error(STRING_BUILDER() << "Outputs \"" << other->second << "\" and \"" << name
                                    << "\" are the same file.");
   }
+}
+
+std::vector<size_t> VMR_CHAINSETUP::inputs_with_file_of(size_t output) const {
+  std::vector<size_t> found;
+  const std::string identity = Identity(outputs[output]->file_name());
+  for (size_t in = 0; in < inputs.size(); ++in)
+    if (!identity.empty() && Identity(inputs[in]->file_name()) == identity) found.push_back(in);
+  return found;
+}
+
+/// Whether the output, which has the input's file, writes each sample where the input has read it.
+/// Behind it the input would lose sound; before it, read for ever what the output adds.
+bool VMR_CHAINSETUP::can_be_in_place(size_t in, size_t out) const {
+  const AUDIO_IO *input = inputs_direct_rep[in], *output = outputs_direct_rep[out];
+  const bool has_wrapper =
+      dynamic_cast<const VWFFILE*>(input) || dynamic_cast<const VWFFILE*>(output);
+  return output->io_mode() != AUDIO_IO::io_write &&
+         input_start_pos_rep[in] == output_start_pos_rep[out] &&
+         !dynamic_cast<const AUDIO_IO_REVERSE*>(input) &&
+         !dynamic_cast<const AUDIO_IO_RESAMPLE*>(input) &&
+         (input->locked_audio_format() || input->frame_size() == output->frame_size()) &&
+         (!has_wrapper || input->label() == output->label());
+}
+
+/// After a run that one of them has left earlier, or a seek of one.
+void VMR_CHAINSETUP::align_inputs_in_place() {
+  for (size_t out = 0; out < outputs.size(); ++out)
+    for (const size_t in : inputs_with_file_of(out))
+      inputs[in]->seek_position_in_samples(outputs[out]->position_in_samples());
 }
 
 /// Opens all inputs and outputs at one sample rate: that of the first object whose format is its
@@ -226,7 +258,7 @@ void VMR_CHAINSETUP::enable_midi() {
 
 void VMR_CHAINSETUP::disable() {
   DBC_REQUIRE(is_locked() != true, "is_locked() != true");
-  update_length_and_loop_point();
+  update_length();
   if (!is_enabled()) return;
   Log(VMR_LOGGER::SYSTEM, "Closing chainsetup \"", name(), "\"");
   close_objects();
@@ -264,7 +296,7 @@ void VMR_CHAINSETUP::renew_devices() {
       return;
     }
     close_renewable_objects();
-    if (const int size = probe_jack_buffersize(); size != -1) set_buffersize(size);
+    if (const auto size = probe_jack_buffersize()) impl_repp->server_buffersize = size;
     switch_to_direct_or_db_mode();
     for (const auto& client : impl_repp->db_clients)
       if (client->is_open()) client->renew_ring();
@@ -272,6 +304,7 @@ void VMR_CHAINSETUP::renew_devices() {
       enable_audio_object(object);
       check_object_samplerate(object, samples_per_second());
     }
+    align_inputs_in_place();
   } catch (const AUDIO_IO::SETUP_ERROR& error) {
     close_renewable_objects();
     throw Error(STRING_BUILDER() << "Enabling chainsetup: " << error.message());
@@ -294,6 +327,7 @@ void VMR_CHAINSETUP::close_objects() {
     Log(VMR_LOGGER::SYSTEM, "Closing midi device \"", device->label(), "\".");
     if (device->is_open()) device->close();
   }
+  impl_repp->server_buffersize.reset();
 }
 
 std::string VMR_CHAINSETUP::error() const {
@@ -324,7 +358,7 @@ const AUDIO_IO* VMR_CHAINSETUP::output_at_risk() const {
   return found == outputs.end() ? nullptr : *found;
 }
 
-int VMR_CHAINSETUP::probe_jack_buffersize() const {
+std::optional<int> VMR_CHAINSETUP::probe_jack_buffersize() const {
   int resample_objects = 0, jack_objects = 0;
   for (const auto& list : {inputs_direct_rep, outputs_direct_rep}) {
     for (const AUDIO_IO* object : list) {
@@ -332,7 +366,7 @@ int VMR_CHAINSETUP::probe_jack_buffersize() const {
       if (object->name() == "JACK interface") ++jack_objects;
     }
   }
-  if (jack_objects == 0) return -1;
+  if (jack_objects == 0) return {};
   if (resample_objects > 0)
     Log(VMR_LOGGER::INFO,
         "WARNING: Mixing resample and jack objects may result garbled audio. "
@@ -343,7 +377,7 @@ int VMR_CHAINSETUP::probe_jack_buffersize() const {
   jack_client_t* client = jack_client_new(client_name.c_str());
   if (!client) {
     Log(VMR_LOGGER::OBJECTS, "unable to perform audio-server buffersize check.");
-    return -1;
+    return {};
   }
   const int size = static_cast<int>(jack_get_buffer_size(client));
   Log(VMR_LOGGER::OBJECTS, "audio-server buffersize check returned ", size, ".");
@@ -351,18 +385,16 @@ int VMR_CHAINSETUP::probe_jack_buffersize() const {
   return size;
 }
 
-void VMR_CHAINSETUP::update_length_and_loop_point() {
+void VMR_CHAINSETUP::update_length() {
   int64_t longest = 0;
   for (const AUDIO_IO* input : inputs) longest = std::max(longest, input->length_in_samples());
   set_length_in_samples(longest);
-  if (is_looping() && !max_length_is_set() && longest > 0) {
-    Log(VMR_LOGGER::INFO, "Setting loop point to ", hxu_number_to_string(length_in_seconds(), 2),
-        ".");
-    set_max_length_in_samples(longest);
-  }
 }
 
 void VMR_CHAINSETUP::set_loops() {
+  if (!max_length_is_set() && loop_length() > 0)
+    Log(VMR_LOGGER::INFO, "Setting loop point to ", hxu_number_to_string(length_in_seconds(), 2),
+        ".");
   for (const AUDIO_SIDE& side : {kInputs, kOutputs})
     for (size_t n = 0; n < (this->*side.direct).size(); ++n) {
       const auto repeat = impl_repp->repeats.find((this->*side.direct)[n]);

@@ -6,6 +6,24 @@
 #include "basics/safe_file.h"
 #include "setup/vmr-chainsetup-impl.h"
 
+namespace {
+
+/// A word that goes on in the next line, where nobody can read it; empty when there is none.
+std::string BrokenWord(const std::string& text) {
+  size_t start = text.npos;  // behind the quotes that are open
+  for (size_t n = 0; n < text.size(); ++n) {
+    if (text[n] == '\\')
+      ++n;
+    else if (text[n] == '"')
+      start = start == text.npos ? n + 1 : text.npos;
+    else if (text[n] == '\n' && start != text.npos)
+      return text.substr(start, text.find('"', n) - start);
+  }
+  return "";
+}
+
+}  // namespace
+
 void VMR_CHAINSETUP::load_from_file(const std::string& filename,
                                     std::vector<std::string>& options) const {
   DBC_REQUIRE(is_enabled() != true, "is_enabled() != true");
@@ -25,9 +43,6 @@ void VMR_CHAINSETUP::load_from_file(const std::string& filename,
 }
 
 void VMR_CHAINSETUP::save_to_file(const std::string& filename) {
-  // An engine may be using the present mode.
-  if (!is_enabled()) select_buffering_mode();
-
   std::string text = "# volmira chainsetup file\n\n";
   const auto section = [&](const char* title, const std::string& options) {
     text += std::string("# ") + title + " \n" + options + "\n\n";
@@ -39,6 +54,9 @@ void VMR_CHAINSETUP::save_to_file(const std::string& filename) {
   if (const std::string options = parser_rep.chains_to_string(); !options.empty())
     section("chain operators and controllers", options);
 
+  if (const std::string word = BrokenWord(text); !word.empty())
+    throw VMR_ERROR("VMR_CHAINSETUP", "A name with a line break can't be saved: \"" +
+                                          hxu_replace_all(word, "\n", "\\n") + "\".");
   if (ReplaceFile(filename, text)) {
     std::cerr << "Going to throw an exception...\n";
     throw VMR_ERROR("VMR_CHAINSETUP", "Couldn't open setup save file: \"" + filename + "\".");

@@ -3,6 +3,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -35,6 +36,8 @@ class VMR_CHAINSETUP_IMPL {
   MIDI_SERVER midi_server;
 
   VMR_BUFFERING_PARAMETERS active, override;
+  /// The audio server's period while it drives this chain setup: nothing else can count then.
+  std::optional<int> server_buffersize;
   VMR_BUFFERING_PARAMETERS nonrt, rt, rtlowlatency;
 
   /// The objects of both direct lists, but for the loop devices.

@@ -31,6 +31,7 @@ bool HasLetter(const std::string& argu, char letter) {
   return argu.size() >= 2 && argu[1] == letter;
 }
 
+/// None when it can't be found.
 std::unique_ptr<PRESET> CreatePreset(const std::string& argu) {
   const std::string name = hxu_get_argument(1, argu);
   std::unique_ptr<PRESET> preset;
@@ -38,9 +39,7 @@ std::unique_ptr<PRESET> CreatePreset(const std::string& argu) {
     preset = std::make_unique<FILE_PRESET>(name);
   else if (const VMR_OBJECT* found = VMR_OBJECT_FACTORY::preset_map().object(name))
     preset.reset(dynamic_cast<const PRESET&>(*found).new_instance());
-  if (preset && preset->is_parsed()) return preset;
-  Log(VMR_LOGGER::INFO, "WARNING: Unknown preset \"", name, "\"; audio passes it unchanged.");
-  return std::make_unique<MISSING_PRESET>(argu);
+  return preset && preset->is_parsed() ? std::move(preset) : nullptr;
 }
 
 }  // namespace
@@ -209,11 +208,30 @@ bool VMR_CHAINSETUP_PARSER::one_chain_is_selected(const char* objects) const {
   return false;
 }
 
+/// What takes the place of a preset or plug-in that can't be found: something in a file's chain
+/// setup, nothing and a failure where the user has just typed the name.
+std::unique_ptr<PRESET> VMR_CHAINSETUP_PARSER::replace_missing(const std::string& argu,
+                                                               const char* kind) {
+  istatus_rep = true;
+  const std::string problem =
+      std::string("Unknown ") + kind + " \"" + hxu_get_argument(1, argu) + "\"";
+  if (!reads_file_rep) {
+    fail(problem + ".");
+    return nullptr;
+  }
+  Log(VMR_LOGGER::INFO, "WARNING: ", problem, "; audio passes it unchanged.");
+  return std::make_unique<MISSING_OPERATOR>(argu);
+}
+
 void VMR_CHAINSETUP_PARSER::interpret_chain_operator(const std::string& argu) {
-  std::unique_ptr<CHAIN_OPERATOR> chainop = VMR_OBJECT_FACTORY::create_chain_operator(argu);
-  if (!chainop) chainop = VMR_OBJECT_FACTORY::create_ladspa_plugin(argu);
+  const std::string keyword = hxu_get_option_keyword(argu);
+  const bool is_plugin = keyword == "el" || keyword == "eli";
+  std::unique_ptr<CHAIN_OPERATOR> chainop = is_plugin
+                                                ? VMR_OBJECT_FACTORY::create_ladspa_plugin(argu)
+                                                : VMR_OBJECT_FACTORY::create_chain_operator(argu);
+  if (!chainop && is_plugin) chainop = replace_missing(argu, "LADSPA plug-in");
   if (!chainop) {
-    interpret_effect_preset(argu);
+    if (!is_plugin) interpret_effect_preset(argu);
   } else if (one_chain_is_selected("chain operators")) {
     istatus_rep = true;
     if (!csetup_repp->add_chain_operator(std::move(chainop)))
@@ -226,8 +244,13 @@ void VMR_CHAINSETUP_PARSER::interpret_effect_preset(const std::string& argu) {
   Log(VMR_LOGGER::SYSTEM, "Interpreting preset \"", argu, "\".");
   if (!one_chain_is_selected("chain operators") || argu.size() < 3) return;
   istatus_rep = true;
-  if (argu[2] != 'f' && argu[2] != 'n') return;
+  if (argu[2] != 'f' && argu[2] != 'n') {
+    if (!reads_file_rep) fail("Unknown kind of preset in \"" + argu + "\".");
+    return;
+  }
   std::unique_ptr<PRESET> preset = CreatePreset(argu);
+  if (!preset) preset = replace_missing(argu, "preset");
+  if (!preset) return;
   for (int n = 1; n <= hxu_count_arguments(preset->parameter_names()); ++n)
     preset->set_parameter(n,
                           static_cast<float>(hxu_string_to_double(hxu_get_argument(n + 1, argu))));

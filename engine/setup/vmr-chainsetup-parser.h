@@ -6,6 +6,7 @@
 #include <vector>
 
 class AUDIO_IO;
+class PRESET;
 class VMR_CHAINSETUP;
 
 /// Turns options into changes of its chain setup, and the chain setup back into options.
@@ -25,6 +26,9 @@ class VMR_CHAINSETUP_PARSER {
   void interpret_global_option(const std::string& argu);
   /// What the chain setup is made of: chains, inputs, outputs, operators, controllers, MIDI.
   void interpret_object_option(const std::string& argu);
+
+  /// The options come from a file: what isn't there any more keeps its place.
+  void set_reads_file(bool reads) { reads_file_rep = reads; }
 
   bool interpret_result() const { return interpret_result_rep; }
   /// Why the last interpretation failed; empty when it didn't.
@@ -62,6 +66,7 @@ class VMR_CHAINSETUP_PARSER {
   void interpret_effect_preset(const std::string& argu);
   void interpret_controller(const std::string& argu);
 
+  std::unique_ptr<PRESET> replace_missing(const std::string& argu, const char* kind);
   void add_audio_object(const std::string& argu, bool input);
   void set_start_position(const std::string& argu);
   void add_midi_device(const std::string& argu);
@@ -71,6 +76,7 @@ class VMR_CHAINSETUP_PARSER {
   VMR_CHAINSETUP* const csetup_repp;
   /// The chain setup's inputs or outputs, whichever got an object last: "-y" is for that object.
   const std::vector<AUDIO_IO*>* last_audio_object_list_repp = nullptr;
+  bool reads_file_rep = false;
   bool istatus_rep = false;
   bool interpret_result_rep = true;
   std::string interpret_result_verbose_rep;

@@ -21,9 +21,11 @@ class VMR_CHAINSETUP_POSITION : public VMR_AUDIO_POSITION {
   void set_max_length_in_samples(int64_t samples);
   void set_max_length_in_seconds(double seconds);
 
-  /// In samples. 0 when processing doesn't start again.
+  /// In samples: the processing length or, when none is set, the length. 0 when processing doesn't
+  /// start again.
   int64_t loop_length() const {
-    return looping_rep && max_length_set_rep ? std::max<int64_t>(max_length_rep, 0) : 0;
+    if (!looping_rep) return 0;
+    return max_length_set_rep ? std::max<int64_t>(max_length_rep, 0) : length_in_samples();
   }
   /// The place in the loop that a steadily growing position stands for; the same without a loop.
   int64_t looped(int64_t position) const {

@@ -67,28 +67,27 @@ std::vector<std::string> ChainsAsMentioned(const VMR_CHAINSETUP& csetup) {
   return names;
 }
 
+/// Only what the user has set: the rest is for each machine to find out.
 std::string BufferingOptions(const VMR_CHAINSETUP& csetup) {
-  if (csetup.override_buffering_parameters().number_of_set_values() == 0) {
-    switch (csetup.active_buffering_mode_rep) {
-      case VMR_CHAINSETUP::bmode_nonrt:
-        return "-B:nonrt";
-      case VMR_CHAINSETUP::bmode_rt:
-        return "-B:rt";
-      case VMR_CHAINSETUP::bmode_rtlowlatency:
-        return "-B:rtlowlatency";
-      default:
-        return " -B:auto";
-    }
-  }
+  const VMR_BUFFERING_PARAMETERS& set = csetup.override_buffering_parameters();
+  const int mode = csetup.buffering_mode_rep;
   STRING_BUILDER text;
-  text << "-b:" << csetup.buffersize();
-  text << " -r:" << (csetup.raised_priority() ? csetup.sched_priority() : -1);
-  text << (csetup.max_buffers() ? " -z:intbuf" : " -z:nointbuf");
-  if (csetup.double_buffering())
-    text << " -z:db," << csetup.double_buffer_size();
-  else
-    text << " -z:nodb";
-  return text.text();
+  if (mode != VMR_CHAINSETUP::bmode_auto)
+    text << " -B:"
+         << (mode == VMR_CHAINSETUP::bmode_nonrt ? "nonrt"
+             : mode == VMR_CHAINSETUP::bmode_rt  ? "rt"
+                                                 : "rtlowlatency");
+  if (set.buffersize()) text << " -b:" << *set.buffersize();
+  if (set.raised_priority())
+    text << " -r:" << (*set.raised_priority() ? csetup.sched_priority() : -1);
+  if (set.max_buffers()) text << (*set.max_buffers() ? " -z:intbuf" : " -z:nointbuf");
+  if (set.double_buffering()) {
+    if (*set.double_buffering())
+      text << " -z:db," << csetup.double_buffer_size();
+    else
+      text << " -z:nodb";
+  }
+  return text.text().empty() ? " -B:auto" : text.text().substr(1);
 }
 
 }  // namespace

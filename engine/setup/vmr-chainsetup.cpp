@@ -31,13 +31,15 @@ VMR_CHAINSETUP::VMR_CHAINSETUP(const std::string& filename)
   std::vector<std::string> options;
   load_from_file(filename, options);
   setup_name_rep = setup_filename_rep = filename;
+  parser_rep.set_reads_file(true);
   interpret_start_options(std::move(options));
+  parser_rep.set_reads_file(false);
 }
 
 VMR_CHAINSETUP::VMR_CHAINSETUP(const std::vector<std::string>& options)
     : impl_repp(std::make_unique<VMR_CHAINSETUP_IMPL>()), parser_rep(this) {
   Log(VMR_LOGGER::SUBSYSTEM, "Chainsetup created (cmdline)");
-  setup_name_rep = "command-line-setup";
+  setup_name_rep = command_line_name;
   set_defaults();
   interpret_start_options(options);
   if (interpret_result()) add_default_midi_device();
@@ -105,7 +107,9 @@ void VMR_CHAINSETUP::set_defaults() {
 
 void VMR_CHAINSETUP::interpret_start_options(std::vector<std::string> options) {
   VMR_CHAINSETUP_PARSER::preprocess_options(options);
+  const std::string name = setup_name_rep;
   interpret_options(options);
+  if (setup_name_rep.empty()) setup_name_rep = name;  // it was set to nothing
   if (interpret_result()) add_default_output();
 }
 

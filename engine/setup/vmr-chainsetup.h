@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -51,6 +52,9 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
       " You can check the list of supported audio object types by issuing the command "
       "'aio-register' in volmira's interactive mode.";
 
+  /// The name of every chain setup that was made from a command line without one.
+  static constexpr char command_line_name[] = "command-line-setup";
+
   VMR_CHAINSETUP();
   /// Loads a file. Throws VMR_ERROR when it can't be read; see interpret_result() for its options.
   explicit VMR_CHAINSETUP(const std::string& filename);
@@ -88,17 +92,17 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
 
   // Chains and their selection, a list of names.
 
-  void add_new_chain(const std::string& name);
-  /// Those that don't exist yet.
-  void add_new_chains(const std::vector<std::string>& names);
+  /// Not "all", which options take for every chain: loaded again, two chains would have become one.
+  static bool is_chain_name(const std::string& name) { return !name.empty() && name != "all"; }
+  /// Those that don't exist yet. False, and none, when one of them is no name for a chain.
+  bool add_new_chains(const std::vector<std::string>& names);
   void add_default_chain();
   void select_chains(const std::vector<std::string>& names) { selected_chainids = names; }
   void select_all_chains();
   const std::vector<std::string>& selected_chains() const { return selected_chainids; }
   /// The place in `chains` of the first selected one; the number of chains when there is none.
   size_t first_selected_chain() const;
-  /// The first selected one. False when another chain has the name, or it is "all", which options
-  /// take for every chain: loaded again, two chains would have become one.
+  /// The first selected one. False when another chain has the name or none can have it.
   bool rename_chain(const std::string& name);
   // These act on the selected chains.
   void remove_chains();
@@ -165,7 +169,8 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   /// When an option needs MIDI and no device was given.
   void add_default_midi_device();
 
-  // Buffering: what an option has set, else what the buffering mode gives.
+  // Buffering: what an option has set, else what the buffering mode gives on this machine. The
+  // period is always the audio server's while that drives the chain setup.
 
   int buffersize() const;
   bool raised_priority() const;
@@ -189,7 +194,9 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
 
   // Connection.
 
-  bool is_valid() const { return is_valid_for_connection(false); }
+  bool is_valid() const { return connection_problems().empty(); }
+  /// Why it can't be connected, each reason a sentence.
+  std::vector<std::string> connection_problems() const;
   /// Has inputs, outputs and chains that are all connected. Says why not when `verbose`.
   bool is_valid_for_connection(bool verbose) const;
   /// Opens everything. Throws VMR_ERROR; what was opened by then stays so until the next try.
@@ -204,6 +211,8 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   /// The first error of the inputs and outputs since they were opened, closing included; empty when
   /// all is well.
   std::string error() const;
+  /// Those whose file the output updates in place.
+  std::vector<size_t> inputs_with_file_of(size_t output) const;
   /// An output that would lose the sound it has got if it was closed and opened again; none when
   /// there is no such output.
   const AUDIO_IO* output_at_risk() const;
@@ -267,6 +276,7 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
  private:
   void set_defaults();
   void interpret_start_options(std::vector<std::string> options);
+  void add_new_chain(const std::string& name);
 
   void link_controller(const GENERIC_CONTROLLER& controller);
 
@@ -280,6 +290,8 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   void renew_proxies(bool buffered);
 
   void check_output_files() const;
+  bool can_be_in_place(size_t in, size_t out) const;
+  void align_inputs_in_place();
   void enable_objects();
   void check_updated_format(size_t output) const;
   void refine_start_positions();
@@ -290,8 +302,9 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   static void check_object_samplerate(const AUDIO_IO* obj, int srate);
   void enable_audio_object(AUDIO_IO* aobj);
   void enable_midi();
-  int probe_jack_buffersize() const;
-  void update_length_and_loop_point();
+  std::optional<int> probe_jack_buffersize() const;
+  /// To that of the longest input.
+  void update_length();
   /// Tells the files what to repeat.
   void set_loops();
   /// Where the nth object stands at the chain setup's beginning.

@@ -14,8 +14,13 @@ void VMR_ENGINE::post_command(int command, double value) {
 }
 
 void VMR_ENGINE_IMPL::post(int command, double value) {
+  ++pending_commands;
   commands.push_back(command, value);
   sem_post(&wake_ups);
+}
+
+bool VMR_ENGINE::has_pending_commands() const {
+  return impl_repp->csetup && impl_repp->pending_commands > 0;
 }
 
 void VMR_ENGINE::post_chain_operator_parameter(int chain, int chainop, int param, float value) {
@@ -81,6 +86,7 @@ void VMR_ENGINE::check_command_queue() {
     }
     impl_repp->interpret(*this, command, value);
     commands.pop_front();
+    --impl_repp->pending_commands;
   }
 }
 

@@ -33,8 +33,12 @@ class VMR_ENGINE_IMPL {
     AUDIO_IO_DEVICE* device;  ///< the same object, or none when it isn't a real-time device
     bool is_loop;             ///< a loop device
     std::vector<SAMPLE_BUFFER*> chains;
-    bool is_slave = false;   ///< an output that gets nothing but real-time inputs
-    bool has_ended = false;  ///< an input that gives nothing more, in this period either
+    bool is_slave = false;          ///< an output that gets nothing but real-time inputs
+    bool is_dead = false;           ///< a loop device that nothing will ever come from
+    int length = 0;                 ///< of what an input has given in this period
+    bool has_ended = false;         ///< an input that gives nothing more, in this period either
+    const ROUTE* source = nullptr;  ///< the input whose file an output updates in place
+    bool is_out_of_place = false;   ///< an effect has changed the length there
   };
 
   /// The chains that write to a loop device, and what they read.
@@ -94,6 +98,9 @@ class VMR_ENGINE_IMPL {
 
   std::vector<ROUTE> inputs, outputs;
   std::map<const AUDIO_IO*, LOOP> loops;  ///< by device
+  /// Devices or a processing length say when the run ends, also when only loop devices are left.
+  bool outlives_files = false;
+  size_t periods_without_files = 0;
   std::vector<AUDIO_IO_DEVICE*> devices;  ///< inputs, then outputs
   SAMPLE_BUFFER mix_buffer;
   std::vector<std::unique_ptr<SAMPLE_BUFFER>> chain_buffers;
@@ -105,8 +112,10 @@ class VMR_ENGINE_IMPL {
   Relaxed<int> output_errors = 0;
   Relaxed<int> driver_errors = 0;
   int inputs_not_finished = 1;
+  std::string failure;
 
   REALTIME_VALUE_QUEUE commands;
+  std::atomic<int> pending_commands = 0;
   std::atomic<bool> stop_posted = false;
   /// Counts what wait_for_commands() has to wake up for.
   sem_t wake_ups;

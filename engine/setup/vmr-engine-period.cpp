@@ -62,12 +62,16 @@ void VMR_ENGINE_IMPL::inputs_to_chains() {
   }
   fit_chain_lengths(longest, is_over ? 0 : longest);
   if (is_over) end_loops();
+  // Each loop device hands the end on one period later. What still plays then goes round in a
+  // circle.
+  periods_without_files = is_over ? periods_without_files + 1 : 0;
+  if (!outlives_files && periods_without_files > loops.size()) inputs_not_finished = 0;
 }
 
 int VMR_ENGINE_IMPL::read_input(ROUTE& input) {
   const bool is_shared = input.chains.size() > 1;
   SAMPLE_BUFFER& target = is_shared ? mix_buffer : *input.chains.front();
-  bool finished = input.object->finished();
+  bool finished = input.is_dead || input.object->finished();
   target.set_number_of_channels(input.object->channels());
   target.set_length_in_samples(finished ? 0 : buffersize);
   if (!finished) {
@@ -83,7 +87,7 @@ int VMR_ENGINE_IMPL::read_input(ROUTE& input) {
       buffer->copy_matching_channels(target);
     }
   }
-  return target.length_in_samples();
+  return input.length = target.length_in_samples();
 }
 
 /// What is mixed has the length of its longest part, and what goes to devices and loops that of the
@@ -111,7 +115,7 @@ void VMR_ENGINE_IMPL::end_loops() {
 
 void VMR_ENGINE_IMPL::mix_to_outputs(bool skip_slaves) {
   const bool average = csetup.load()->mixmode_rep == VMR_CHAINSETUP::mixmode_avg;
-  for (const ROUTE& output : outputs) {
+  for (ROUTE& output : outputs) {
     if (output.chains.empty()) continue;
     if (skip_slaves && output.is_slave) {
       if (VMR_LOGGER::instance().is_enabled(VMR_LOGGER::SYSTEM))
@@ -134,6 +138,13 @@ void VMR_ENGINE_IMPL::mix_to_outputs(bool skip_slaves) {
       }
       result = &mix_buffer;
     }
+    // It would overwrite what is still to be read, or the input would read for ever.
+    if (output.source && output.source->length == input_length &&
+        result->length_in_samples() != input_length) {
+      output.is_out_of_place = true;
+      output_errors += 1;
+      continue;
+    }
     output.object->write_buffer(result);
     // A loop device that has finished has only come to its end.
     if (output.object->finished() && !output.is_loop) output_errors += 1;
@@ -143,13 +154,15 @@ void VMR_ENGINE_IMPL::mix_to_outputs(bool skip_slaves) {
 void VMR_ENGINE_IMPL::posthandle_position() {
   VMR_CHAINSETUP& setup = *csetup;
   const int64_t position = setup.position_in_samples();
-  if (!setup.max_length_is_set() || position < setup.max_length_in_samples()) return;
-  if (setup.loop_length() == 0) {
+  const int64_t loop = setup.loop_length();
+  if (loop == 0) {
+    if (!setup.max_length_is_set() || position < setup.max_length_in_samples()) return;
     Log(VMR_LOGGER::SYSTEM, "posthandle_c_p over_max - stop");
     post_stop();
     finished = true;
     return;
   }
+  if (position < loop) return;
   Log(VMR_LOGGER::SYSTEM, "loop point reached");
   inputs_not_finished = 1;
   const int64_t start = setup.looped(position);

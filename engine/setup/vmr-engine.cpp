@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <utility>
 
 #include "audioio/audioio-db-server.h"
 #include "audioio/audioio-loop.h"
@@ -64,6 +65,9 @@ VMR_ENGINE_IMPL::VMR_ENGINE_IMPL(VMR_CHAINSETUP* chainsetup)
   for (const auto* routes : {&inputs, &outputs})
     for (const ROUTE& route : *routes)
       if (route.device) devices.push_back(route.device);
+  for (size_t n = 0; n < outputs.size(); ++n)
+    if (const std::vector<size_t> sources = chainsetup->inputs_with_file_of(n); !sources.empty())
+      outputs[n].source = &inputs[sources.front()];
 
   for (size_t n = 0; n < chainsetup->chains.size(); ++n)
     chain_buffers.push_back(std::make_unique<SAMPLE_BUFFER>(buffersize, channels));
@@ -96,6 +100,9 @@ void VMR_ENGINE_IMPL::connect_chains() {
                  output >= 0 ? outputs[output].object->channels() : 0);
     mix_buffer.reserve_like(*buffer);
   }
+  outlives_files = setup.max_length_is_set() || !devices.empty();
+  for (ROUTE& input : inputs)
+    input.is_dead = input.is_loop && !loops.contains(input.object) && !outlives_files;
   for (size_t n = 0; n < outputs.size(); ++n)
     outputs[n].is_slave = setup.is_slave_output(static_cast<int>(n));
 }
@@ -134,6 +141,10 @@ bool VMR_ENGINE::has_failed() const {
   // A driver tells of its failure only when exec() has ended.
   return impl_repp->output_errors > 0 || impl_repp->driver_errors > 0 ||
          !impl_repp->driver->is_ready();
+}
+
+std::string VMR_ENGINE::failure() const {
+  return impl_repp->failure.empty() ? "Processing has ended with an error." : impl_repp->failure;
 }
 
 bool VMR_ENGINE::is_running() const { return impl_repp->running; }
@@ -208,6 +219,7 @@ void VMR_ENGINE::prepare_operation() {
   impl.start_servers();
   impl.prepare_realtime_objects();
   impl.rt_target_counter = impl.buffersize;
+  impl.failure.clear();
   impl.stop_posted = false;
 
   if (csetup.raised_priority()) {
@@ -298,8 +310,13 @@ void VMR_ENGINE::stop_operation() {
   impl.mix_buffer.set_rt_lock(false);
   for (const auto& buffer : impl.chain_buffers) buffer->set_rt_lock(false);
   impl.stop_servers();
-  for (const VMR_ENGINE_IMPL::ROUTE& output : impl.outputs)
+  for (VMR_ENGINE_IMPL::ROUTE& output : impl.outputs) {
     output.object->flush(impl.batch_mode && impl.finished);
+    if (!std::exchange(output.is_out_of_place, false)) continue;
+    impl.failure = "Effects that change the length can't work in place: \"" +
+                   output.object->file_name() + "\" isn't processed any further.";
+    Log(VMR_LOGGER::ERROR, impl.failure);
+  }
 
   if (csetup.raised_priority()) {
     if (hxu_set_current_thread_scheduling(SCHED_OTHER, 0) != 0)

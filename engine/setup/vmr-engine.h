@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 
 #include "audioio/vmr-engine-driver.h"
 
@@ -55,6 +56,8 @@ class VMR_ENGINE : public VMR_DRIVEN_ENGINE {
 
   /// Commands are carried out in order, between two periods.
   void post_command(int command, double value);
+  /// Some of them are still to be carried out.
+  bool has_pending_commands() const;
   /// Set a parameter whatever is selected; for the control thread only. The chain counts from 0,
   /// the others from 1.
   void post_chain_operator_parameter(int chain, int chainop, int param, float value);
@@ -62,6 +65,8 @@ class VMR_ENGINE : public VMR_DRIVEN_ENGINE {
   int status() const override;
   /// An output or the driver has failed in this run. It can be asked after exec(), too.
   bool has_failed() const;
+  /// What to say then when the inputs and outputs know no error. For the time after a stop.
+  std::string failure() const;
   bool is_running() const override;
   /// While this is true the engine's thread may use every part of the chain setup, whatever the
   /// status says: from the moment when a start is posted until after the stop.

@@ -14,11 +14,12 @@ constexpr MODULE_LOG Log("vmr-object-map");
 
 }  // namespace
 
-/// Compiled once: with hundreds of plug-ins, each registration asks all of them.
+/// Compiled once: with hundreds of plug-ins, each registration asks all of them. The library's own
+/// way to ignore the case depends on the user's language: in Turkish "I" is no large "i".
 struct VMR_OBJECT_MAP::EXPRESSION {
   explicit EXPRESSION(const std::string& expr)
       : text(expr),
-        is_valid(regcomp(&compiled, expr.c_str(), REG_EXTENDED | REG_ICASE | REG_NOSUB) == 0) {}
+        is_valid(regcomp(&compiled, hxu_lowercase(expr).c_str(), REG_EXTENDED | REG_NOSUB) == 0) {}
   ~EXPRESSION() {
     if (is_valid) regfree(&compiled);
   }
@@ -26,7 +27,7 @@ struct VMR_OBJECT_MAP::EXPRESSION {
   EXPRESSION& operator=(const EXPRESSION&) = delete;
 
   bool matches(const std::string& candidate) const {
-    return is_valid && regexec(&compiled, candidate.c_str(), 0, nullptr, 0) == 0;
+    return is_valid && regexec(&compiled, hxu_lowercase(candidate).c_str(), 0, nullptr, 0) == 0;
   }
 
   const std::string text;

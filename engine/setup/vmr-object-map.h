@@ -19,8 +19,8 @@ class VMR_OBJECT_MAP {
   VMR_OBJECT_MAP(const VMR_OBJECT_MAP&) = delete;
   VMR_OBJECT_MAP& operator=(const VMR_OBJECT_MAP&) = delete;
 
-  /// Expressions are POSIX extended ones and ignore case. A later registration of a keyword
-  /// replaces the earlier one.
+  /// Expressions are POSIX extended ones and ignore the case of ASCII letters. A later registration
+  /// of a keyword replaces the earlier one.
   virtual void register_object(const std::string& keyword, const std::string& expr,
                                std::unique_ptr<VMR_OBJECT> object);
   /// Registers a prototype that the map holds already under one more keyword.

@@ -15,7 +15,7 @@ std::string vmr_option_word(const std::string& option) {
     if (c == '"' || c == '\\') word += '\\';
     word += c;
   }
-  return word.find_first_of(" \t\v\f\r") == word.npos ? word : '"' + word + '"';
+  return word.find_first_of(" \t\v\f\r\n") == word.npos ? word : '"' + word + '"';
 }
 
 std::string vmr_option_seconds(double seconds) {

@@ -121,6 +121,11 @@ std::vector<std::string> VMR_SESSION::chainsetup_names() const {
   return names;
 }
 
+bool VMR_SESSION::has_chainsetup(const std::string& name) const {
+  return std::any_of(chainsetups_rep.begin(), chainsetups_rep.end(),
+                     [&](const auto& csetup) { return csetup->name() == name; });
+}
+
 bool VMR_SESSION::add_chainsetup(const std::string& name) {
   DBC_REQUIRE(name.empty() != true, "name.empty() != true");
   auto csetup = std::make_unique<VMR_CHAINSETUP>();
@@ -132,8 +137,7 @@ bool VMR_SESSION::add_chainsetup(std::unique_ptr<VMR_CHAINSETUP> comline_setup) 
   DBC_REQUIRE(comline_setup != nullptr, "comline_setup != 0");
   selected_chainsetup_repp = nullptr;
   if (!comline_setup) return false;
-  const std::vector<std::string> names = chainsetup_names();
-  if (std::find(names.begin(), names.end(), comline_setup->name()) != names.end()) {
+  if (has_chainsetup(comline_setup->name())) {
     Log(VMR_LOGGER::INFO,
         "Unable to add chainsetup, chainsetup with the same name already exists.");
     return false;
@@ -160,15 +164,20 @@ void VMR_SESSION::remove_selected_chainsetup() {
   std::erase_if(chainsetups_rep, [&](const auto& csetup) { return csetup.get() == removed; });
 }
 
-void VMR_SESSION::load_chainsetup(const std::string& filename) {
+std::string VMR_SESSION::load_chainsetup(const std::string& filename) {
   DBC_REQUIRE(filename.empty() != true, "filename.empty() != true");
   auto csetup = std::make_unique<VMR_CHAINSETUP>(filename);
+  std::string problem = csetup->interpret_result_verbose();
   if (csetup->interpret_result()) {
-    add_chainsetup(std::move(csetup));
-    return;
+    if (csetup->name() == VMR_CHAINSETUP::command_line_name && has_chainsetup(csetup->name()))
+      csetup->set_name(filename);
+    const std::string name = csetup->name();
+    if (add_chainsetup(std::move(csetup))) return "";
+    problem = "Another chainsetup has the name \"" + name + "\".";
   }
   selected_chainsetup_repp = nullptr;
-  Log(VMR_LOGGER::INFO, "Error loading chainsetup: ", csetup->interpret_result_verbose());
+  Log(VMR_LOGGER::INFO, "Error loading chainsetup: ", problem);
+  return problem;
 }
 
 void VMR_SESSION::save_selected_chainsetup() {

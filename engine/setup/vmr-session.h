@@ -37,9 +37,9 @@ class VMR_SESSION {
   /// Deletes it, unless it is connected.
   void remove_selected_chainsetup();
 
-  /// Adds and selects the file's chain setup; selects none when its options fail or its name is
-  /// taken, which is logged.
-  void load_chainsetup(const std::string& filename);
+  /// Adds and selects the file's chain setup. When its options fail or its name is taken, it
+  /// selects none, and logs and answers the reason.
+  std::string load_chainsetup(const std::string& filename);
   void save_selected_chainsetup();
   void save_selected_chainsetup_as(const std::string& filename);
 
@@ -49,6 +49,7 @@ class VMR_SESSION {
 
  private:
   void set_defaults();
+  bool has_chainsetup(const std::string& name) const;
   void interpret_debug_option(const std::string& argu);
 
   std::vector<std::unique_ptr<VMR_CHAINSETUP>> chainsetups_rep;

@@ -61,6 +61,7 @@ class MEMORY_FILE : public AUDIO_OBJECT<MEMORY_FILE, AUDIO_IO_BUFFERED> {
   }
   void write_samples(const unsigned char* source, int frames) override {
     before_transfer();
+    if (frames == 0) return;
     const size_t end = (position_in_samples() + frames) * channels();
     if (samples().size() < end) samples().resize(end);
     std::memcpy(samples().data() + position_in_samples() * channels(), source,

@@ -61,8 +61,8 @@ TEST_F(ControlObjectsTest, SavesAndLoads) {
     std::string file;
     const char* error;
   } refused[] = {
-      {file, "Unable to load chainsetup from file"},  // the name is taken
-      {directory.write("bad.vmc", "-i:in.xyz"), "Unable to load chainsetup from file"},
+      {file, "Another chainsetup has the name \"a\"."},
+      {directory.write("bad.vmc", "-i:in.xyz"), "Audio object 'in.xyz' does not match"},
       {directory.path("missing.vmc"), "Couldn't open setup read file"},
   };
   for (const auto& each : refused) {
@@ -132,7 +132,6 @@ TEST_F(ControlObjectsTest, OperationsWithoutTheirObjectsLeaveAnError) {
       [&] { control.remove_chainsetup(); },
       [&] { control.save_chainsetup(""); },
       [&] { control.connect_chainsetup(); },
-      [&] { control.disconnect_chainsetup(); },
       [&] { control.set_chainsetup_parameter("-b:64"); },
       [&] { control.set_default_audio_format("s16_le,2,44100"); },
       [&] { control.set_chainsetup_position(1); },

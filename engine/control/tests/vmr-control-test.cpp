@@ -67,7 +67,9 @@ TEST_F(ControlTest, SaysWhatIsMissing) {
           {"ai-describe", missing + "no audio input selected."},
           {"cs-add a", "- "},
           {"cs-connect", "e Can't connect; chainsetup not valid!"},
-          {"start", "e  Selected chainsetup cannot be connected. Can't perform requested action. "},
+          {"start",
+           "e Unable to connect: No inputs in the current chainsetup. (1.1-NO-INPUTS) Selected "
+           "chainsetup cannot be connected. Can't perform requested action. "},
           {"ao-remove", missing + "no audio output selected."},
           {"cop-list", missing + "no chain selected."},
           {"cs-set-length -5", missing + "the length is negative."},
@@ -80,13 +82,29 @@ TEST_F(ControlTest, SaysWhatIsMissing) {
           {"c-select x", "- "},
           {"c-rename y", missing + "chain name \"y\" is taken."},
           {"c-rename all", missing + "chain name \"all\" is taken."},
+          {"c-add z,all", missing + "chain name \"all\" is taken."},
+          {"c-list", "S x,y"},
           {"c-rename x", "- "},
           {"cop-remove", missing + "no chain operator selected."},
           {"ctrlp-list", missing + "no controller selected."},
           {"cop-add -nonsense", "e Interpreting option \"-nonsense\" failed."},
+          {"cop-add ea:50", "e Interpreting option \"ea:50\" failed: it doesn't begin with \"-\"."},
+          {"cop-add -pn:hal:200", "e Unknown preset \"hal:200\"."},
+          {"cs-set-param -y:3", "e Interpreting option \"-y:3\" failed."},
+          {"cop-list", "S "},
           {"cop-set 1,2", "e Not enough parameters!"},
           {"cop-set 0,1,5", "e Chain operator indexing starts from 1."},
-          {"cop-set 7,1,5", missing + "no such chain operator parameter."}});
+          {"cop-set 7,1,5", missing + "no such chain operator parameter."},
+          {"cop-add -eac:50,2", "- "},
+          {"copp-select 2", "- "},
+          {"cop-add -ea:50", "- "},
+          {"cop-set 2,2,1", missing + "no such chain operator parameter."},
+          {"copp-set 1", missing + "no such chain operator parameter."},
+          {"copp-select 9", missing + "no such chain operator parameter."},
+          {"cop-select 9", missing + "no such chain operator."},
+          {"cop-selected", "i 2"},
+          {"ctrl-add -kos:1,0,100,1,0", "- "},
+          {"ctrlp-select 9", missing + "no such controller parameter."}});
   control.command_with_number("nonsense", 1);
   EXPECT_EQ(control.last_error(), "Unknown command!");
   control.action(0);
@@ -114,6 +132,8 @@ TEST_F(ControlTest, TakesArguments) {
           {"ctrl-get-target", "i 1"},
           {"-b:256", "- "},
           {"-y:3", "e Invalid argument, unable to parse: '-y:3'"},
+          {"cs-option -i:\"your song.wav\" -y:1", "- "},
+          {"ai-list", "S your song.wav"},
           {"ai-add \"my song.wav\"", "- "},
           {"ai-selected", "s my song.wav"},
           {"ai-describe", "s  \"-i:my song.wav,\""},
@@ -164,7 +184,57 @@ TEST_F(ControlTest, ChangesAConnectedChainsetupAndGoesOn) {
   EXPECT_EQ(run("cs-selected"), "s live");
 }
 
-/// One that begins anew whenever it is opened.
+TEST_F(ControlTest, EveryChainsetupStaysInReach) {
+  const std::string taken = "e Can't perform requested action; chainsetup name ";
+  expect({{"cs-add x", "- "},
+          {"cs-add y", "- "},
+          {"-n:x", taken + "\"x\" is taken."},
+          {"-n:", taken + "\"\" is empty."},
+          {"cs-set-param -n:x", taken + "\"x\" is taken."},
+          {"cs-list", "S x,y"},
+          {"-n:z", "- "},
+          {"cs-selected", "s z"},
+          // A connected one goes without a word about a connection.
+          {"-i:null", "- "},
+          {"-o:null", "- "},
+          {"cs-connect", "- "},
+          {"cs-remove", "- "},
+          {"cs-list", "S x"},
+          {"cs-disconnect", "- "},
+          {"engine-halt", "- "}});
+}
+
+TEST_F(ControlTest, AnswersFollowTheCommandsBefore) {
+  set_up({"cs-add live", "c-add a", "ai-add null", "ao-add null", "-ea:1", "copp-select 1", "t"});
+  wait_for_status("running");
+  for (int n = 2; n < 50; ++n) {
+    const std::string value = std::to_string(n);
+    set_up({"cop-set 1,1," + value, "cs-save-as song.vmc"});
+    EXPECT_THAT(directory.read("song.vmc"), HasSubstr(" -ea:" + value + ".00 "));
+    set_up({"copp-set 1"});
+    EXPECT_EQ(run("copp-get"), "f 1.000");
+    set_up({"c-mute"});
+    EXPECT_EQ(run("c-status").find("[muted]") != std::string::npos, n % 2 == 0);
+  }
+}
+
+TEST_F(ControlTest, ParametersMayBecomeMoreWhileTheEngineRuns) {
+  set_up({"cs-add live", "c-add a", "ai-add null", "ao-add null", "-ea:1", "-klg:1,0,100,2,0,1,9,0",
+          "-ea:1", "-kog:1,0,100,1,1,2,0,1,0.5,0.5", "-ezx:1,0", "t"});
+  wait_for_status("running");
+  for (int n = 1; n < 60; ++n) {
+    const std::string count = std::to_string(n % 7 * 50 + 1);
+    set_up({"ctrl-select 1", "ctrlp-select 4", "ctrlp-set " + count, "ctrl-select 2",
+            "ctrlp-select 6", "ctrlp-set " + count, "ctrlp-select 9", "ctrlp-set 0.1",
+            "cop-set 3,1," + std::to_string(n % 7 + 1)});
+  }
+  EXPECT_EQ(run("ctrl-select 1"), "- ");
+  EXPECT_EQ(run("ctrlp-select 4"), "- ");
+  EXPECT_EQ(run("ctrlp-get"), "f 151.000");
+  wait_for_status("running");
+}
+
+/// One that begins anew with the first sample after it was opened.
 TEST_F(ControlTest, ChangesLeaveARecordingWhole) {
   set_up(
       {"cs-add live", "cs-set-param -x", "c-add a", "ai-add rtnull", "ao-add take.raw", "start"});
@@ -184,6 +254,43 @@ TEST_F(ControlTest, ChangesLeaveARecordingWhole) {
   EXPECT_GE(directory.read("take.raw").size(), 4 * 4000);
 }
 
+TEST_F(ControlTest, ATakeStaysUntilTheNextOneHasASample) {
+  wav("in.wav", 44100, 22050);
+  for (const std::string output : {"take.wav", "take.raw", "take.cdr", "sndfile,take.w64",
+                                   "sndfile,take.aiff", "audiofile,take.au", "take.flac"}) {
+    SCOPED_TRACE(output);
+    const std::string name = output.substr(output.find(',') + 1);
+    set_up({"cs-add job", "cs-set-param -x", "c-add a", "ai-add in.wav", "ao-add " + output,
+            "cs-connect"});
+    const bool is_encoded = name == "take.flac";
+    EXPECT_EQ(std::filesystem::exists(directory.path(name)), !is_encoded);
+    set_up({"run", "cs-disconnect"});
+    const std::string take = directory.read(name);
+    EXPECT_GT(take.size(), 1000);
+    // Most of these connect it again.
+    set_up({"cs-disconnect", "engine-halt", "setpos 0", "ao-iselect 1"});
+    EXPECT_EQ(run("ao-get-length-samples"), "li 0");
+    set_up({"cs-disconnect", "cs-toggle-loop", "engine-launch", "cs-toggle-loop"});
+    EXPECT_TRUE(directory.read(name) == take);
+    set_up({"cs-set-length 0.1", "run", "cs-disconnect"});
+    EXPECT_LT(directory.read(name).size(), take.size());
+    set_up({"cs-remove"});
+  }
+}
+
+TEST_F(ControlTest, EffectsInPlaceKeepTheLength) {
+  const std::string before = directory.read(wav("take.wav", 44100, 22050));
+  set_up({"cs-add job", "c-add a", "ai-add take.wav", "ao-add take.wav"});
+  for (const std::string shift : {"50", "200"}) {
+    set_up({"-ei:" + shift});
+    EXPECT_THAT(run("run"), HasSubstr("can't work in place: \"take.wav\""));
+    EXPECT_TRUE(directory.read("take.wav") == before);
+    set_up({"cop-remove"});
+  }
+  set_up({"-ea:50", "setpos 0", "run", "cs-disconnect"});
+  EXPECT_EQ(directory.read("take.wav").size(), before.size());
+}
+
 TEST_F(ControlTest, ProcessesAFile) {
   wav("in.wav", 44100, 22050);
   set_up({"cs-add job", "c-add a", "ai-add in.wav", "ao-add out.wav", "run"});
@@ -191,6 +298,9 @@ TEST_F(ControlTest, ProcessesAFile) {
   EXPECT_EQ(run("cs-get-length-samples"), "li 22050");
   set_up({"cs-disconnect"});
   EXPECT_EQ(directory.read("out.wav").size(), directory.read("in.wav").size());
+
+  set_up({"rewind 1", "ai-setpos 0.25", "ao-add rest.wav", "run", "cs-disconnect"});
+  EXPECT_EQ(directory.read("rest.wav").size(), 44 + 11025 * 4);
 }
 
 TEST_F(ControlTest, PrintsValues) {

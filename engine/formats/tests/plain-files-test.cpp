@@ -263,7 +263,7 @@ TEST_F(PlainFiles, AHyphenMeansTheStandardStreams) {
 
 TEST_F(PlainFiles, CdTracksEndWithWholeSectors) {
   const std::string name = directory_.path("take.cdr");
-  for (const auto& [frames, bytes] : {std::pair(1000, 4704U), {588, 2352U}, {0, 0U}}) {
+  for (const auto& [frames, bytes] : {std::pair(0, 0U), {1000, 4704U}, {588, 2352U}}) {
     const auto writer = Make<CDRFILE>(name, kWrite, {1, 8000, FORMAT::sfmt_u8, true});
     writer->open();
     if (frames > 0) Write(*writer, Ramp(2, frames));

@@ -76,6 +76,16 @@ TEST_F(AudioServerTest, RecordsWhatItPlaysAndFollowsANewPeriod) {
   }
 }
 
+TEST_F(AudioServerTest, TheServersPeriodCountsWhileItIsConnected) {
+  const int period = static_cast<int>(jack_get_buffer_size(patcher));
+  csetup.set_buffersize(64);
+  csetup.enable();
+  EXPECT_EQ(csetup.buffersize(), period);
+  EXPECT_THAT(csetup.general_options_to_string(), testing::StartsWith("-b:64 "));
+  csetup.disable();
+  EXPECT_EQ(csetup.buffersize(), 64);
+}
+
 TEST_F(AudioServerTest, ARecordingGetsItsLengthInSpiteOfMissedPeriods) {
   csetup.set_double_buffering(false);  // the server's thread writes
   csetup.enable();

@@ -42,7 +42,7 @@ TEST_F(ChainsetupFileTest, PlainFile) {
             "# volmira chainsetup file\n"
             "\n"
             "# general \n"
-            "-B:nonrt -n:command-line-setup -X -z:noxruns -z:nopsr -z:mixmode,avg -t:30.000\n"
+            " -B:auto -n:command-line-setup -X -z:noxruns -z:nopsr -z:mixmode,avg -t:30.000\n"
             "\n"
             "# audio inputs \n"
             "-a:default -f:s16_le,2,44100  -i:in.wav, -y:1.5004000\n"
@@ -90,8 +90,9 @@ TEST_F(ChainsetupFileTest, ALoopKeepsItsLengthToTheSample) {
   csetup->enable();
   csetup->disable();
   auto loaded = reload(*csetup);
+  EXPECT_THAT(directory.read("a.vmc"), testing::Not(HasSubstr(" -t:")));
   loaded->enable();
-  EXPECT_EQ(loaded->max_length_in_samples(), 96977);
+  EXPECT_EQ(loaded->loop_length(), 96977);
 }
 
 TEST_F(ChainsetupFileTest, EveryOperatorAndControllerKeepsItsParameters) {
@@ -180,13 +181,16 @@ TEST_F(ChainsetupFileTest, PresetsAndPluginsComeBack) {
                                                  "-eli:1048,0.70 -pn:auto-pan,2.00 \n"));
 }
 
-TEST_F(ChainsetupFileTest, AMissingPresetKeepsItsPlace) {
-  for (const std::string preset : {"-pn:my-own,5", "-pf:no\\, such file,5,0.1"}) {
-    auto csetup = make({"-ea:100", preset, "-kos:1,0,50,1,0", "-kx", "-kos:2,0,3,1,0", "-ea:50",
-                        "-i:null", "-o:null"});
-    auto loaded = reload(*csetup);
+TEST_F(ChainsetupFileTest, WhatIsNotInstalledKeepsItsPlace) {
+  for (const std::string missing : {"-pn:my-own,5", "-pf:no\\, such file,5,0.1", "-eli:99999,1,0.5",
+                                    "-el:other\\, plug-in,1"}) {
+    VMR_CHAINSETUP song(directory.write(
+        "song.vmc", "-ea:100 " + vmr_option_word(missing) +
+                        " -kos:1,0,50,1,0 -kx -kos:2,0,3,1,0 -ea:50 -i:null -o:null"));
+    ASSERT_TRUE(song.interpret_result()) << song.interpret_result_verbose();
+    auto loaded = reload(song);
     EXPECT_THAT(directory.read("a.vmc"),
-                HasSubstr("-ea:100.00 " + vmr_option_word(preset) +
+                HasSubstr("-ea:100.00 " + vmr_option_word(missing) +
                           "  -kos:1.00,0.00,50.00,1.00,0.00 -kx -kos:2.00,0.00,3.00,1.00,0.00 "
                           "-ea:50.00 \n"));
 
@@ -244,4 +248,51 @@ TEST_F(ChainsetupFileTest, ASaveThatFailsIsReported) {
   unsaved.set_name(directory.path("none/x"));
   EXPECT_THROW(unsaved.save(), VMR_ERROR);
   EXPECT_EQ(unsaved.filename(), "");
+}
+
+TEST_F(ChainsetupFileTest, SavesOnlyWhatTheUserHasSet) {
+  const struct {
+    std::vector<std::string> options;
+    std::string saved;
+  } cases[] = {
+      {{}, " -B:auto "},
+      {{"-B:rt"}, "-B:rt "},
+      {{"-b:512"}, "-b:512 "},
+      {{"-r:60", "-z:nodb"}, "-r:60 -z:nodb "},
+      {{"-B:nonrt", "-r:-1", "-z:intbuf", "-z:db,5000"}, "-B:nonrt -r:-1 -z:intbuf -z:db,5000 "},
+  };
+  for (const auto& each : cases) {
+    for (const bool rtcaps : {false, true}) {
+      std::vector<std::string> options = {"-i:rtnull", "-o:rtnull", "-tl"};
+      options.insert(options.end(), each.options.begin(), each.options.end());
+      auto csetup = make(options);
+      csetup->rtcaps_rep = rtcaps;
+      csetup->enable();
+      csetup->save_to_file(directory.path("connected.vmc"));
+      EXPECT_THAT(directory.read("connected.vmc"),
+                  HasSubstr("# general \n" + each.saved + "-n:command-line-setup -X "));
+      csetup->disable();
+      reload(*csetup);
+      EXPECT_EQ(directory.read("a.vmc"), directory.read("connected.vmc"));
+    }
+  }
+}
+
+TEST_F(ChainsetupFileTest, ANameWithALineBreakIsNotSaved) {
+  auto csetup = make({"-i:null", "-o:null"});
+  csetup->save_to_file(directory.path("song.vmc"));
+  const std::string before = directory.read("song.vmc");
+  csetup->interpret_object_option("-i:my\nsong.wav");
+  try {
+    csetup->save();
+    FAIL() << "no exception";
+  } catch (const VMR_ERROR& error) {
+    EXPECT_THAT(error.message(), HasSubstr("my\\nsong.wav"));
+  }
+  EXPECT_EQ(directory.read("song.vmc"), before);
+}
+
+TEST_F(ChainsetupFileTest, ASongWithoutANameHasThatOfItsFile) {
+  const std::string file = directory.write("song.vmc", "-n: -i:null -o:null");
+  EXPECT_EQ(VMR_CHAINSETUP(file).name(), file);
 }

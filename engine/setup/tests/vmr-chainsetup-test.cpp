@@ -50,7 +50,8 @@ TEST_F(ChainsetupTest, ObjectsOfDifferentRatesAreRefusedAndClosed) {
 
 TEST_F(ChainsetupTest, NoOutputDestroysAFileThatIsUsed) {
   const std::string song = wav("song.wav", 44100), link = directory.path("link.wav"),
-                    fresh = directory.path("new.flac");
+                    fresh = directory.path("new.flac"), raw = directory.write("song.raw", "...."),
+                    wrapper = directory.write("late.vwf", "source = " + song + "\noffset = 1");
   std::filesystem::create_hard_link(song, link);
   const struct {
     std::vector<std::string> options;
@@ -58,7 +59,18 @@ TEST_F(ChainsetupTest, NoOutputDestroysAFileThatIsUsed) {
   } cases[] = {
       {{"-x", "-i:" + song, "-o:" + song}, "would overwrite the input"},
       {{"-x", "-i:reverse," + song, "-o:sndfile," + link}, "would overwrite the input"},
-      {{"-i:" + song, "-o:" + song}, ""},  // updated in place
+      // Updated in place, which needs every sample where it was.
+      {{"-i:" + song, "-y:0.01", "-o:" + link, "-y:0.01"}, ""},
+      {{"-i:" + song, "-o:" + song, "-y:0.01"}, "would overwrite the input"},
+      {{"-i:" + song, "-y:0.01", "-o:" + song}, "would overwrite the input"},
+      {{"-a:1", "-i:" + song, "-a:2", "-i:" + link, "-y:0.01", "-a:1,2", "-o:" + song},
+       "would overwrite the input"},
+      {{"-i:reverse," + song, "-o:" + song}, "would overwrite the input"},
+      {{"-i:resample,auto," + song, "-o:" + song}, "would overwrite the input"},
+      {{"-i:" + wrapper, "-o:" + song}, "would overwrite the input"},
+      {{"-i:" + wrapper, "-o:" + wrapper}, ""},
+      {{"-f:s16_le,1,44100", "-i:" + raw, "-f:s16_le,2,44100", "-o:" + raw},
+       "would overwrite the input"},
       {{"-a:1,2", "-i:null", "-a:1", "-o:" + song, "-a:2", "-o:" + link}, "are the same file."},
       {{"-a:1,2", "-i:null", "-a:1", "-o:" + fresh, "-a:2", "-o:" + directory.path("./new.flac")},
        "are the same file."},
@@ -76,6 +88,12 @@ TEST_F(ChainsetupTest, NoOutputDestroysAFileThatIsUsed) {
     EXPECT_EQ(error.empty(), each.error.empty()) << error;
   }
   EXPECT_EQ(directory.read("song.wav"), before);
+
+  // One of them may have got further, or was moved.
+  auto csetup = make({"-i:" + song, "-o:" + song});
+  csetup->outputs[0]->seek_position_in_samples(501);
+  EXPECT_EQ(enable(*csetup), "");
+  EXPECT_EQ(csetup->inputs[0]->position_in_samples(), 501);
 }
 
 TEST_F(ChainsetupTest, SeeksKeepTheStartPositions) {
@@ -108,8 +126,9 @@ TEST_F(ChainsetupTest, BufferingFollowsTheObjects) {
     size_t buffered;  // inputs and outputs with a buffer in front of them
     bool raised_priority;
   } cases[] = {
-      {{"-i:" + in, "-o:" + out}, true, VMR_CHAINSETUP::bmode_nonrt, 0, true},
-      {{"-i:" + in, "-o:" + out, "-B:rt"}, true, VMR_CHAINSETUP::bmode_rt, 0, true},
+      {{"-i:" + in, "-o:" + out}, true, VMR_CHAINSETUP::bmode_nonrt, 0, false},
+      {{"-i:" + in, "-o:" + out, "-r:50"}, true, VMR_CHAINSETUP::bmode_nonrt, 0, true},
+      {{"-i:" + in, "-o:" + out, "-B:rt"}, true, VMR_CHAINSETUP::bmode_rt, 0, false},
       {{"-i:" + in, "-o:rtnull"}, true, VMR_CHAINSETUP::bmode_rt, 1, true},
       {{"-i:" + in, "-o:rtnull", "-z:nodb"}, true, VMR_CHAINSETUP::bmode_rt, 0, true},
       {{"-i:" + in, "-o:rtnull", "-ea:100"}, true, VMR_CHAINSETUP::bmode_rtlowlatency, 1, true},
@@ -182,8 +201,11 @@ TEST_F(ChainsetupTest, LoopsOverTheLongestInput) {
   auto csetup = make({"-tl", "-i:" + wav("short.wav", 44100, 100), "-a:2",
                       "-i:" + wav("long.wav", 44100, 4410), "-a:all", "-o:null"});
   ASSERT_EQ(enable(*csetup), "");
-  EXPECT_TRUE(csetup->max_length_is_set());
-  EXPECT_EQ(csetup->max_length_in_samples(), 4410);
+  EXPECT_EQ(csetup->loop_length(), 4410);
+  // Later takes are as long as they are.
+  csetup->disable();
+  csetup->set_looping(false);
+  EXPECT_FALSE(csetup->max_length_is_set());
 }
 
 TEST_F(ChainsetupTest, OptionsThatFailSayWhy) {
@@ -202,6 +224,9 @@ TEST_F(ChainsetupTest, OptionsThatFailSayWhy) {
       {{"-f:s16_le,-2,44100"}, "Audio format \"-f:s16_le,-2,44100\" has an impossible"},
       {{"-t"}, "unable to parse: '-t'"},
       {{"-t:-5"}, "The processing length in \"-t:-5\" is negative."},
+      {{"-pn:hal"}, "Unknown preset \"hal\"."},
+      {{"-px:hall"}, "Unknown kind of preset in \"-px:hall\"."},
+      {{"-eli:99999,1"}, "Unknown LADSPA plug-in \"99999\"."},
   };
   for (const auto& each : cases) {
     auto csetup = make(each.options);
@@ -216,7 +241,7 @@ TEST_F(ChainsetupTest, OptionsThatFailSayWhy) {
 
 TEST_F(ChainsetupTest, OptionsThatAreKnownAndChangeNothing) {
   for (const char* option : {"-b:0", "-b:", "-b:2000000000", "-z:foo", "-sx", "-sr:44100", "-tx",
-                             "-Mx", "-Mmx", "-px:hall", "-Md:no such device"}) {
+                             "-Mx", "-Mmx", "-Md:no such device"}) {
     auto csetup = make({option});
     EXPECT_TRUE(csetup->interpret_result()) << csetup->interpret_result_verbose();
     EXPECT_EQ(csetup->buffersize(), 1024) << option;
@@ -227,7 +252,9 @@ TEST_F(ChainsetupTest, OptionsThatAreKnownAndChangeNothing) {
 
 TEST_F(ChainsetupTest, SelectsAndRenamesChainsByName) {
   VMR_CHAINSETUP csetup;
-  csetup.add_new_chains({"a", "b", "a"});
+  EXPECT_FALSE(csetup.add_new_chains({"a", "all"}));
+  EXPECT_FALSE(csetup.add_new_chains({""}));
+  EXPECT_TRUE(csetup.add_new_chains({"a", "b", "a"}));
   EXPECT_THAT(csetup.chain_names(), ElementsAre("a", "b"));
   EXPECT_EQ(csetup.first_selected_chain(), 2u);
   csetup.select_chains({"x", "b"});

@@ -17,6 +17,7 @@
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::Not;
 
 namespace {
@@ -268,6 +269,37 @@ TEST_F(EngineTest, ALoopDeviceEndsAfterItsLastWriter) {
     out.resize(expected.size());
     EXPECT_EQ(out, expected);
   }
+}
+
+TEST_F(EngineTest, LoopDevicesAloneKeepNoRunBetweenFilesGoing) {
+  input({"1"}, "in", Ramp(10));
+  csetup.interpret_object_option("-o:loop,1");
+  select({"2"}, 1);
+  csetup.interpret_object_option("-i:loop,1");
+  csetup.interpret_object_option("-o:loop,2");
+  select({"3"}, 1);  // from there back into the first
+  csetup.interpret_object_option("-i:loop,2");
+  csetup.interpret_object_option("-o:loop,1");
+  select({"4"}, 1);
+  csetup.interpret_object_option("-i:loop,2");
+  output({"4"}, "out");
+  run();
+  EXPECT_GE(Disk()["out"].size(), 10 + 2 * 4) << "all of the file, two loops later";
+  EXPECT_LE(Disk()["out"].size(), 24);
+  csetup.set_max_length_in_samples(100);
+  run();
+  EXPECT_EQ(Disk()["out"].size(), 100);
+}
+
+TEST_F(EngineTest, ALoopDeviceThatNobodyWritesHasEnded) {
+  select({"1"}, 1);
+  csetup.interpret_object_option("-i:loop,1");
+  output({"1"}, "out");
+  run();
+  EXPECT_THAT(Disk()["out"], IsEmpty());
+  csetup.set_max_length_in_samples(100);
+  run();
+  EXPECT_EQ(Disk()["out"].size(), 100);
 }
 
 TEST_F(EngineTest, TheEndOfALoopDeviceStopsNothingElse) {

@@ -93,3 +93,13 @@ TEST_F(SessionTest, DebugOptions) {
     testing::internal::GetCapturedStderr();
   }
 }
+
+TEST_F(SessionTest, SongsFromCommandLinesOpenBesideOneAnother) {
+  VMR_SESSION session(line({"-i:null", "-o:null"}));
+  const std::string song = directory.path("song.vmc");
+  session.save_selected_chainsetup_as(song);
+  EXPECT_EQ(session.load_chainsetup(song), "");
+  EXPECT_THAT(session.chainsetup_names(), ElementsAre("command-line-setup", song));
+  EXPECT_THAT(session.load_chainsetup(song), HasSubstr("has the name \"" + song + "\""));
+  EXPECT_EQ(session.selected_chainsetup(), nullptr);
+}

@@ -23,6 +23,16 @@ class EngineShellTest : public testing::Test {
     return directory.read("answers");
   }
 
+  /// Lets the programs run in a language. False when the system can't make it.
+  bool set_language(const std::string& name, const std::string& charset) {
+    const std::string command =
+        "localedef -i " + name + " -f " + charset + " '" + directory.path(name) + "'";
+    if (std::system(command.c_str()) != 0) return false;
+    setenv("LOCPATH", directory.path().c_str(), 1);
+    setenv("LC_ALL", name.c_str(), 1);
+    return true;
+  }
+
   house::ScratchFolder directory;
   int status = 0;
 };
@@ -39,12 +49,26 @@ TEST_F(EngineShellTest, AnswersEachLine) {
   EXPECT_EQ(status, 1);
 }
 
+TEST_F(EngineShellTest, SaysWhyOnStandardErrorAndLeavesWhenItIsTold) {
+  EXPECT_EQ(shell("2> '" + directory.path("messages") + "'",
+                  "help\nc-add 1\nai-add null\nao-add null\ncs-connect\nquit\ncs-list\n"),
+            "- \n- \n- \n- \ne Can't connect; chainsetup not valid!\n- \n");
+  EXPECT_EQ(status, 0);
+  const std::string messages = directory.read("messages");
+  EXPECT_THAT(messages, HasSubstr("'engine-launch' - Initialize and start engine\n"));
+  EXPECT_THAT(messages, HasSubstr("Chain \"default\" is not connected to any input."));
+}
+
+/// There "i" and "I" are two letters.
+TEST_F(EngineShellTest, KnowsTheEndingsOfFilesInTurkish) {
+  if (!set_language("tr_TR", "UTF-8")) GTEST_SKIP() << "the package locales is missing";
+  EXPECT_EQ(shell("", "ai-add take.AIFF\nai-add song.MID\nai-add loop.IT\nai-list\n"),
+            "- \n- \n- \nS take.AIFF,song.MID,loop.IT\n");
+}
+
 /// In a country that writes 0,5.
 TEST_F(EngineShellTest, ASavedSetupStaysTheSame) {
-  const std::string locale = "localedef -i de_DE -f ISO-8859-1 '" + directory.path("de_DE") + "'";
-  if (std::system(locale.c_str()) != 0) GTEST_SKIP() << "the package locales is missing";
-  setenv("LOCPATH", directory.path().c_str(), 1);
-  setenv("LC_ALL", "de_DE", 1);
+  if (!set_language("de_DE", "ISO-8859-1")) GTEST_SKIP() << "the package locales is missing";
   const std::string commands = R"(cs-add "my song"
 c-add a b,c
 ai-add "a\\, b\\c.wav"
