@@ -1,7 +1,6 @@
 #include "tools/common/udp.h"
 
 #include <netdb.h>
-#include <sys/socket.h>
 
 #include <cerrno>
 
@@ -45,8 +44,8 @@ std::optional<std::string_view> receive_datagram(int socket, std::span<char> buf
   return {};
 }
 
-int send_datagram(int socket, std::span<const char> data, const sockaddr_in& address) {
-  const ssize_t sent = sendto(socket, data.data(), data.size(), MSG_DONTWAIT,
+int send_datagram(int socket, std::span<const char> data, const sockaddr_in& address, int flags) {
+  const ssize_t sent = sendto(socket, data.data(), data.size(), flags,
                               reinterpret_cast<const sockaddr*>(&address), sizeof address);
   return sent >= 0 || errno == EAGAIN || errno == ENOBUFS ? 0 : errno;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <netinet/in.h>
+#include <sys/socket.h>
 
 #include <optional>
 #include <span>
@@ -21,6 +22,7 @@ std::optional<sockaddr_in> init_sockaddr_in(const char* host, int port, bool num
 std::optional<std::string_view> receive_datagram(int socket, std::span<char> buffer,
                                                  sockaddr_in* sender = nullptr);
 
-/// Waits for nobody: when the network is busy, the datagram is lost. Answers 0, or the system's
-/// error number when it can never be sent.
-int send_datagram(int socket, std::span<const char> data, const sockaddr_in& address);
+/// Answers 0, or the system's error number when there is no way to the address. While the network
+/// is busy, it waits; with MSG_DONTWAIT for nobody, and the datagram is lost.
+int send_datagram(int socket, std::span<const char> data, const sockaddr_in& address,
+                  int flags = MSG_DONTWAIT);

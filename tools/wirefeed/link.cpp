@@ -1,17 +1,25 @@
 #include "tools/wirefeed/link.h"
 
 #include <endian.h>
-#include <sys/socket.h>
+#include <tessaly/limits.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
-#include <cerrno>
+#include <chrono>
 #include <cstdio>
+#include <cstring>
+#include <utility>
 
 #include "tools/common/program.h"
 #include "tools/common/udp.h"
 
 namespace {
+
+/// After so many packets the receiver gets time to read them: its system may have room for no more
+/// than 184.
+constexpr int MOST_IN_A_ROW = 64;
+constexpr useconds_t PAUSE = 1000;
 
 /// What goes over the line, all numbers big-endian. The stream is cut without regard to frames.
 struct Packet {
@@ -19,8 +27,6 @@ struct Packet {
   uint16_t channels;
   uint16_t frames;
   std::array<uint32_t, 256> samples;
-
-  char* bytes() { return reinterpret_cast<char*>(samples.data()); }
 };
 static_assert(sizeof(Packet) == 1032);
 
@@ -28,6 +34,73 @@ static_assert(sizeof(Packet) == 1032);
 void swap_samples(Packet& packet, size_t count) {
   count = std::min(count, packet.samples.size());
   for (size_t i = 0; i < count; ++i) packet.samples[i] = htobe32(packet.samples[i]);
+}
+
+/// The packet in a datagram, with samples in this machine's order. The program ends when it is none
+/// with so many channels.
+Packet read_packet(std::string_view datagram, int channels) {
+  Packet packet;
+  if (datagram.size() != sizeof packet) {
+    fail("recv_exactly: partial recv (%zu != %zu)\n", datagram.size(), sizeof packet);
+  }
+  std::memcpy(&packet, datagram.data(), sizeof packet);
+  const int got = be16toh(packet.channels);
+  if (got != channels) {
+    fail("Wirefeed recv: channel mismatch packet arrival (%d != %d)\n", got, channels);
+  }
+  swap_samples(packet, channels * be16toh(packet.frames));
+  return packet;
+}
+
+/// Puts frames together again. What is lost takes along only the frames that it had a part in.
+class Frames {
+ public:
+  explicit Frames(size_t channels) : channels_(channels) {}
+
+  /// Answers the whole frames that there are now. A packet that comes late brings none.
+  std::span<const uint32_t> add(const Packet& packet, const sockaddr_in& sender);
+
+  /// To be called now and then: says how many packets were lost, but not more than once a second.
+  void tell_lost();
+
+ private:
+  using Time = std::chrono::steady_clock;
+
+  const size_t channels_;
+  sockaddr_in sender_ = {};  // One that starts anew has another port.
+  uint64_t number_ = 0;      // the last packet's, which never wraps here
+  std::vector<uint32_t> samples_;
+  size_t whole_ = 0;   // samples of whole frames
+  uint64_t lost_ = 0;  // packets that nobody was told of yet
+  Time::time_point told_ = {};
+};
+
+std::span<const uint32_t> Frames::add(const Packet& packet, const sockaddr_in& sender) {
+  uint64_t number = be32toh(packet.number);
+  bool joins = false;
+  if (sender.sin_addr.s_addr == sender_.sin_addr.s_addr && sender.sin_port == sender_.sin_port) {
+    const auto step = static_cast<int32_t>(number - number_);
+    if (step <= 0) return {};
+    number = number_ + step;
+    joins = step == 1;
+    lost_ += step - 1;
+  }
+  sender_ = sender;
+  number_ = number;
+
+  samples_.erase(samples_.begin(), joins ? samples_.begin() + whole_ : samples_.end());
+  const size_t begun = (number - 1) * packet.samples.size() % channels_;
+  const size_t skipped = joins || begun == 0 ? 0 : channels_ - begun;
+  samples_.insert(samples_.end(), packet.samples.begin() + skipped, packet.samples.end());
+  whole_ = samples_.size() - samples_.size() % channels_;
+  return std::span(samples_).first(whole_);
+}
+
+void Frames::tell_lost() {
+  if (lost_ == 0 || Time::now() < told_ + std::chrono::seconds(1)) return;
+  std::fprintf(stderr, "Wirefeed recv: packets lost: %ju\n", uintmax_t{lost_});
+  lost_ = 0;
+  told_ = Time::now();
 }
 
 }  // namespace
@@ -54,16 +127,19 @@ void Link::send(const char* host, int port) {
   packet.channels = htobe16(channels_);
   packet.frames = htobe16(frames);
   uint32_t number = 0;
+  int error = 0;
   while (wait_for_events()) {
-    while (jack_ringbuffer_read_space(ring_.get()) >= sizeof packet.samples) {
+    for (int row = 1; jack_ringbuffer_read_space(ring_.get()) >= sizeof packet.samples; ++row) {
       packet.number = htobe32(++number);
-      jack_ringbuffer_read(ring_.get(), packet.bytes(), sizeof packet.samples);
+      jack_ringbuffer_read(ring_.get(), reinterpret_cast<char*>(packet.samples.data()),
+                           sizeof packet.samples);
       swap_samples(packet, channels_ * frames);
-      // Not `connect` and `send`: they fail when a firewall on the way has refused a packet.
-      if (sendto(socket, &packet, sizeof packet, 0, reinterpret_cast<const sockaddr*>(&*address),
-                 sizeof *address) < 0) {
-        fail("sendto() failed: %m\n");
+      const auto bytes = std::span(reinterpret_cast<const char*>(&packet), sizeof packet);
+      const int last_error = std::exchange(error, send_datagram(socket, bytes, *address, 0));
+      if (error != 0 && error != last_error) {
+        std::fprintf(stderr, "sendto() failed: %s\n", std::strerror(error));
       }
+      if (row % MOST_IN_A_ROW == 0) usleep(PAUSE);
     }
   }
 }
@@ -81,6 +157,10 @@ void Link::process_send(jack_nframes_t frames) {
 
 void Link::receive(int port) {
   const int socket = socket_udp("socket() failed");
+  // Several of the longest periods come while other programs keep this one from reading. The system
+  // doubles the number, since it also counts what it needs itself.
+  const int room = 4 * BUFFER_SIZE_MAX * frame_bytes_;
+  setsockopt(socket, SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
   bind_inet(socket, port, "bind() failed");
 
   const Client client = client_open_unique("Wirefeed");
@@ -88,44 +168,42 @@ void Link::receive(int port) {
   ports_ = ports_register(client, channels_, JackPortIsOutput);
   client_activate(client);
 
+  Frames frames(channels_);
+  std::array<char, 65536> buffer;  // longer than any datagram
   while (wait_for_events({socket})) {
-    Packet packet;
-    const ssize_t size = recv(socket, &packet, sizeof packet, MSG_DONTWAIT | MSG_TRUNC);
-    if (size < 0 && errno == EAGAIN) continue;
-    if (size < 0) fail("recv() failed: %m\n");
-    if (size != sizeof packet) {
-      fail("recv_exactly: partial recv (%zd != %zu)\n", size, sizeof packet);
-    }
-    const int channels = be16toh(packet.channels);
-    if (channels != channels_) {
-      fail("Wirefeed recv: channel mismatch packet arrival (%d != %d)\n", channels, channels_);
-    }
-    swap_samples(packet, channels * be16toh(packet.frames));
+    frames.tell_lost();
+    sockaddr_in sender;
+    const auto datagram = receive_datagram(socket, buffer, &sender);
+    if (!datagram) continue;
+    const auto samples = frames.add(read_packet(*datagram, channels_), sender);
     const size_t space = jack_ringbuffer_write_space(ring_.get());
-    if (space >= sizeof packet.samples) {
-      jack_ringbuffer_write(ring_.get(), packet.bytes(), sizeof packet.samples);
+    if (space >= samples.size_bytes()) {
+      jack_ringbuffer_write(ring_.get(), reinterpret_cast<const char*>(samples.data()),
+                            samples.size_bytes());
     } else {
-      std::fprintf(stderr, "Wirefeed recv: buffer overflow (%zu > %zu)\n", sizeof packet.samples,
+      std::fprintf(stderr, "Wirefeed recv: buffer overflow (%zu > %zu)\n", samples.size_bytes(),
                    space);
     }
   }
 }
 
 void Link::process_receive(jack_nframes_t frames) {
-  const size_t bytes = frames * frame_bytes_;
+  const size_t needed = frames * frame_bytes_;
   const size_t ready = jack_ringbuffer_read_space(ring_.get());
-  if (bytes >= ring_bytes_) {
+  size_t played = std::min(needed, ready);
+  if (needed >= ring_bytes_) {
     report([](int, int) { fail("Wirefeed recv: JACK buffer size exceeds limit\n"); });
-    ports_write(ports_, frames, nullptr, 0);
-  } else if (ready < bytes) {
+    played = 0;
+  } else if (ready < needed) {
     report(
         [](int needed, int ready) {
           std::fprintf(stderr, "Wirefeed recv: buffer underflow (%d > %d)\n", needed, ready);
         },
-        bytes, ready);
-    ports_write(ports_, frames, nullptr, 0);
-  } else {
-    jack_ringbuffer_read(ring_.get(), reinterpret_cast<char*>(buffer_.data()), bytes);
-    ports_write(ports_, frames, buffer_.data(), frames);
+        needed, ready);
+    // While packets come, it becomes the reserve for those that are late.
+    if (ready > rest_) played = 0;
   }
+  jack_ringbuffer_read(ring_.get(), reinterpret_cast<char*>(buffer_.data()), played);
+  rest_ = ready - played;
+  ports_write(ports_, frames, buffer_.data(), played / frame_bytes_);
 }

@@ -24,5 +24,6 @@ class Link {
   const size_t frame_bytes_, ring_bytes_;
   std::vector<float> buffer_;  // the audio thread's
   Ring ring_;
+  size_t rest_ = 0;  // bytes that the last period left in the ring
   Ports ports_;
 };

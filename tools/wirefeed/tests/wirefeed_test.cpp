@@ -49,32 +49,46 @@ std::string Packet(uint16_t channels, uint16_t frames, size_t size = 1032) {
   return packet;
 }
 
+/// The nth of a stream in which the samples of frame f are 4 f + 1, 4 f + 2 and 4 f + 3.
+std::string ThreeChannels(uint64_t n) {
+  std::string packet = Packet(3, 85);
+  const uint32_t number = htobe32(n);
+  std::memcpy(packet.data(), &number, sizeof number);
+  for (int i = 0; i < 256; ++i) {
+    const uint64_t word = (n - 1) * 256 + i;
+    const auto bits = std::bit_cast<uint32_t>(word / 3 % 1000000 * 4.0f + word % 3 + 1);
+    const uint32_t sent = i < 255 ? htobe32(bits) : bits;
+    std::memcpy(&packet[8 + 4 * i], &sent, sizeof sent);
+  }
+  return packet;
+}
+
 }  // namespace
 
-// To another audio server and back.
+// To another audio server and back, with 128 packets in a period.
 TEST(Wirefeed, EverySampleArrives) {
   if (!house::MayMount()) GTEST_SKIP() << "needs two audio servers at once";
   const house::ScratchFolder scratch;
-  scratch.write(".portrules", "(connect \"Wirefeed-.*:out_(.)\" \"Wirefeed-.*:in_\\1\")\n");
+  scratch.write(".portrules", "(connect \"Wirefeed-.*:out_(.*)\" \"Wirefeed-.*:in_\\1\")\n");
   const std::string there = house::FreePort(), back = house::FreePort();
-  const std::string other_side = "export HOME=" + scratch.path() + "; Wirefeed -b 65536 -p " +
-                                 there + " recv & Wirefeed -b 65536 -p " + back +
+  const std::string other_side = "export HOME=" + scratch.path() + "; Wirefeed -n 32 -b 65536 -p " +
+                                 there + " recv & Wirefeed -n 32 -b 65536 -p " + back +
                                  " send & Portrules & wait";
   house::RunningProgram other(
       "\"$HOUSE_SOURCE/testing/private-space\" --server \"$HOUSE_BUILD\" setpriv "
       "--pdeathsig KILL sh -c '" +
       other_side + "'");
-  house::RunningProgram receiver("Wirefeed -b 65536 -p " + back + " recv");
+  house::RunningProgram receiver("Wirefeed -n 32 -b 65536 -p " + back + " recv");
 
   constexpr int ROUND = 1 << 20;
   TestClient client("client", 2, 2, [](size_t frame, size_t port) {
     return float((2 * frame + port) % ROUND + 1) / ROUND;
   });
   ASSERT_TRUE(client.Connect("Wirefeed-.*:out_1", "client:in_1"));
-  ASSERT_TRUE(client.Connect("Wirefeed-.*:out_2", "client:in_2"));
-  house::RunningProgram sender("Wirefeed -b 65536 -p " + there + " -r localhost send");
+  ASSERT_TRUE(client.Connect("Wirefeed-.*:out_32", "client:in_2"));
+  house::RunningProgram sender("Wirefeed -n 32 -b 65536 -p " + there + " -r localhost send");
   ASSERT_TRUE(client.Connect("client:out_1", "Wirefeed-.*:in_1"));
-  ASSERT_TRUE(client.Connect("client:out_2", "Wirefeed-.*:in_2"));
+  ASSERT_TRUE(client.Connect("client:out_2", "Wirefeed-.*:in_32"));
 
   // One second without a gap.
   EXPECT_TRUE(WaitFor([&] {
@@ -124,6 +138,37 @@ TEST(Wirefeed, PacketsOnTheLine) {
       ASSERT_EQ(sample, 0.25f * (((number - 1) * 256 + i) % 3 + 1)) << i;
     }
   }
+}
+
+TEST(Wirefeed, WhatIsLostMovesNoChannel) {
+  const std::string port = house::FreePort();
+  house::RunningProgram receiver("Wirefeed -n 3 -p " + port + " recv");
+  TestClient ear("ear", 3, 0);
+  for (const std::string number : {"1", "2", "3"}) {
+    ASSERT_TRUE(ear.Connect("Wirefeed-.*:out_" + number, "ear:in_" + number));
+  }
+  constexpr uint64_t WRAP = uint64_t{1} << 32;
+  Wire wire(port), anew(port);
+  // One is lost while the numbers wrap, one comes late, one twice.
+  for (const int n : {-2, -1, 1, 0, 2, 2, 3}) wire.Send(ThreeChannels(WRAP + n));
+  for (const int n : {2, 3, 5}) anew.Send(ThreeChannels(n));
+
+  const std::pair<uint64_t, uint64_t> pieces[] = {
+      {WRAP - 2, WRAP - 1}, {WRAP + 1, WRAP + 3}, {2, 3}, {5, 5}};
+  std::vector<float> whole_frames;
+  for (const auto& [first, last] : pieces) {
+    for (uint64_t frame = ((first - 1) * 256 + 2) / 3; frame < last * 256 / 3; ++frame) {
+      for (int i = 1; i <= 3; ++i) whole_frames.push_back(frame % 1000000 * 4.0f + i);
+    }
+  }
+  std::vector<float> heard;
+  EXPECT_TRUE(WaitFor([&] {
+    heard = ear.Heard();
+    std::erase(heard, 0.0f);
+    return heard.size() >= whole_frames.size();
+  })) << receiver.Output();
+  EXPECT_EQ(heard, whole_frames);
+  EXPECT_TRUE(receiver.Says("Wirefeed recv: packets lost: 1\n"));
 }
 
 TEST(Wirefeed, DatagramsThatEndTheReceiver) {
