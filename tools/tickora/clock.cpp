@@ -19,6 +19,11 @@ uint64_t ntp_from_seconds(double time) {
   return ntp_time(seconds, static_cast<int64_t>((time - seconds) * 1000000));
 }
 
+double beat_of(const jack_position_t& position) {
+  const bool has_ticks = position.ticks_per_beat > 0;
+  return position.beat + (has_ticks ? position.tick / position.ticks_per_beat : 0);
+}
+
 }  // namespace
 
 Clock::Clock(Subscribers& subscribers, int correction_interval)
@@ -57,7 +62,11 @@ void Clock::clock_process(jack_nframes_t frames) {
   if (periods_since_correction_ >= correction_interval_) correct_drift();
 
   jack_position_t position = {};
-  const int32_t rolling = jack_transport_query(client_.get(), &position) & 1;
+  const jack_transport_state_t state = jack_transport_query(client_.get(), &position);
+  // It may have to wait for clients that need time to get ready: subscribers know then that it will
+  // roll, but there are no beats yet.
+  const bool moves = state == JackTransportRolling;
+  const int32_t rolling = moves || state == JackTransportStarting;
   if (rolling != now_.rolling) {
     now_.rolling = rolling;
     broadcast(ROLLING, "/tkq_rc", ",tdhi", rolling);
@@ -77,17 +86,21 @@ void Clock::clock_process(jack_nframes_t frames) {
       now_.beat_type = position.beat_type;
       broadcast(METER, "/tkq_mc", ",tdhdd", now_.beats_per_bar, now_.beat_type);
     }
-    if (rolling) send_pulse(position, frames);
+    if (!moves || beat_ == 0) now_.beat_counter = beat_of(position);
+    if (moves) send_pulse(position, frames);
     broadcast(STATUS, "/tkq_st", ",tdhhd", int64_t{position.frame}, now_.beat_counter);
   }
-  if (!rolling) beat_ = 0;
+  if (moves) {
+    now_.beat_counter += frames * now_.beats_per_frame;
+    if (now_.beat_counter > now_.beats_per_bar + 1) now_.beat_counter -= now_.beats_per_bar;
+  } else {
+    beat_ = 0;
+  }
 
   now_.time_seconds += frames / now_.sample_rate;
   now_.ntp_time = ntp_from_seconds(now_.time_seconds);
   now_.frame_count += frames;
   now_.transport_frame = position.frame;
-  now_.beat_counter += frames * now_.beats_per_frame;
-  if (now_.beat_counter > now_.beats_per_bar + 1) now_.beat_counter -= now_.beats_per_bar;
   ++periods_since_correction_;
   if (copying_.try_lock()) {
     copy_ = now_;

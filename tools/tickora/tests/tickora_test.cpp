@@ -193,6 +193,40 @@ TEST_F(Tickora, PulsesOfThePeriodWithTheBeat) {
   }
 }
 
+TEST_F(Tickora, BeatsOnlyWhileTheTransportMoves) {
+  constexpr int BEAT = RATE / 2;
+  const Master master([](jack_position_t& position) {
+    position.beats_per_minute = 120;
+    position.ticks_per_beat = 1920;
+    position.bar = position.frame / BEAT / 4 + 1;
+    position.beat = position.frame / BEAT % 4 + 1;
+    position.tick = position.frame % BEAT * 1920 / BEAT;
+  });
+  std::atomic<int> periods = 0;  // until it is ready
+  TestClient slow("slow", 0, 0);
+  jack_set_sync_callback(
+      slow.client(),
+      [](jack_transport_state_t, jack_position_t*, void* periods) {
+        return int{--*static_cast<std::atomic<int>*>(periods) < 0};
+      },
+      &periods);
+  for (const auto& [seconds, beat] : {std::pair(1.25f, 3.5), {0.0f, 1.0}}) {
+    peer_.Send("/tkq_rt", "i", 0);
+    peer_.Send("/tkq_rl", "f", seconds);
+    peer_.Send("/tkq_rn", "i", 1);
+    ASSERT_TRUE(WaitFor([&] { return peer_.Next("/tkq_st").values[3] == seconds * RATE; }));
+    for (int i = 0; i < 10; ++i) EXPECT_NEAR(peer_.Next("/tkq_st").values[4], beat, 0.001);
+
+    periods = 20;
+    peer_.Send("/tkq_rn", "i", 2 + 32);
+    peer_.Send("/tkq_rt", "i", 1);
+    EXPECT_EQ(peer_.Next("/tkq_rc").values.back(), 1);
+    for (int next = std::ceil(beat); next <= 4; ++next) {
+      EXPECT_EQ(peer_.Next("/tkq_pl").values.back(), next);
+    }
+  }
+}
+
 TEST_F(Tickora, Subscribers) {
   // The time base follows the system's clock.
   const Message correction = peer_.Next("/tkq_dc");
