@@ -102,8 +102,9 @@ bool MidiIO::open_midi(int num_out) {
   // The largest: what it loses may be the end of a note.
   snd_seq_set_client_pool_input(seq_, 2000);
   const auto create = [this](const std::string& name, unsigned capabilities) {
-    return snd_seq_create_simple_port(seq_, name.c_str(), capabilities,
-                                      SND_SEQ_PORT_TYPE_APPLICATION);
+    return snd_seq_create_simple_port(
+        seq_, name.c_str(), capabilities,
+        SND_SEQ_PORT_TYPE_MIDI_GENERIC | SND_SEQ_PORT_TYPE_APPLICATION);
   };
   in_port_ = create("Gyrelle IN 1", SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE);
   bool created = in_port_ >= 0;

@@ -96,9 +96,9 @@ int midi_start() {
   if (running) return 0;
   if (snd_seq_open(&sequencer, "default", SND_SEQ_OPEN_INPUT, SND_SEQ_NONBLOCK) < 0) return -1;
   snd_seq_set_client_name(sequencer, "Carvex Sampler");
-  if (snd_seq_create_simple_port(sequencer, "Carvex Sampler",
-                                 SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE,
-                                 SND_SEQ_PORT_TYPE_APPLICATION) < 0) {
+  if (snd_seq_create_simple_port(
+          sequencer, "Carvex Sampler", SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE,
+          SND_SEQ_PORT_TYPE_MIDI_GENERIC | SND_SEQ_PORT_TYPE_APPLICATION) < 0) {
     snd_seq_close(sequencer);
     return -2;
   }

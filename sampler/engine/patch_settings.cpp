@@ -4,6 +4,7 @@
 #include <bit>
 #include <limits>
 
+#include "basics/cut_text.h"
 #include "sampler/engine/patch.h"
 #include "sampler/engine/patch_table.h"
 
@@ -83,10 +84,7 @@ float get_value(int id, int type) {
 int patch_set_name(int id, const std::string& name) {
   Patch* const patch = patch_find(id);
   if (!patch) return PATCH_ID_INVALID;
-  size_t size = std::min(name.size(), PATCH_NAME_SIZE);
-  // In UTF-8, the later bytes of a character are those that begin with the bits 10.
-  while (size > 0 && size < name.size() && (name[size] & 0xC0) == 0x80) --size;
-  patch->name = name.substr(0, size);
+  patch->name = CutText(name, PATCH_NAME_SIZE);
   return 0;
 }
 std::string patch_get_name(int id) {

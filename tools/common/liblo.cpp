@@ -38,6 +38,9 @@ void print_argument(FILE* stream, char type, lo_arg* argument) {
     std::fprintf(stream, "\"%s\"", printable(osc_text(argument)).c_str());
   } else if (type == LO_SYMBOL) {
     std::fprintf(stream, "'%s", printable(osc_text(argument)).c_str());
+  } else if (type == LO_CHAR) {
+    const char letter = static_cast<char>(osc_number<int32_t>(argument));
+    std::fprintf(stream, "'%s'", printable({&letter, 1}).c_str());
   } else {
     // liblo knows standard output only, but that can be another stream.
     FILE* const output = std::exchange(stdout, stream);

@@ -1,10 +1,13 @@
 #include "tools/rackhold/gui_server.h"
 
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <csignal>
+#include <thread>
 #include <utility>
 
 #include "basics/osc_argument.h"
@@ -20,7 +23,8 @@ constexpr int BURST = 50;  // messages, after which a GUI gets time to read them
 constexpr useconds_t PAUSE = 300000;
 
 void osc_error(int number, const char* message, const char* path) {
-  say(stderr, "liblo server error %d in path %s: %s\n", number, path ? path : "(null)", message);
+  say(stderr, "liblo server error %d in path %s: %s\n", number,
+      printable(path ? path : "(null)").c_str(), message);
 }
 
 /// A sender, in numbers.
@@ -55,31 +59,41 @@ GuiServer::GuiServer(Rack& rack, const std::string& projectDirectory)
 }
 
 GuiServer::~GuiServer() {
-  for (const Link& link : links_) link.send("/quit", "");
-  if (!programs_.empty()) sleep(1);  // so that they can end by themselves
-  for (const pid_t program : programs_) kill(-program, SIGHUP);
+  for (const Link& link : links_) link.send(link.gui, "/quit", "");
+  const auto is_alive = [](Link& link) { return link.is_program_alive(); };
+  if (std::none_of(links_.begin(), links_.end(), is_alive)) return;
+  std::this_thread::sleep_for(std::chrono::seconds(1));  // so that they can end by themselves
+  for (Link& link : links_) {
+    if (link.is_program_alive()) kill(-*link.program, SIGHUP);
+  }
 }
 
 void GuiServer::start_guis() {
-  for (const host_instance_t& instance : rack_.instances) {
-    if (const auto program = startGUI(instance.plugin, url_ + "/" + instance.friendly_name,
-                                      "channel " + std::to_string(instance.channel))) {
-      programs_.push_back(*program);
-    }
+  for (Link& link : links_) {
+    const host_instance_t& instance = link.instance;
+    link.program = startGUI(instance.plugin, url_ + "/" + instance.friendly_name,
+                            "channel " + std::to_string(instance.channel));
   }
 }
 
 bool GuiServer::Link::is_from_gui(lo_address sender) const {
   // Somebody may name a host as the GUI, even this one. Hosts send from the port that they listen
   // on: so nothing goes round in a circle.
-  return uiTarget &&
-         (host_and_port(sender) == uiSource ||
-          std::string_view(lo_address_get_port(sender)) == lo_address_get_port(uiTarget.get()));
+  return gui.uiTarget &&
+         (host_and_port(sender) == gui.uiSource ||
+          std::string_view(lo_address_get_port(sender)) == lo_address_get_port(gui.uiTarget.get()));
+}
+
+bool GuiServer::Link::is_program_alive() {
+  if (!program) return false;
+  waitpid(*program, nullptr, WNOHANG);  // The dead belong to their group until then.
+  if (kill(-*program, 0) != 0) program.reset();
+  return program.has_value();
 }
 
 void GuiServer::send_news() {
   for (const Link& link : links_) {
-    if (link.instance.program_is_news()) link.send_program();
+    if (link.instance.program_is_news()) link.send_program(link.gui);
   }
   int index = 0;
   for (const Link& link : links_) {
@@ -89,7 +103,7 @@ void GuiServer::send_news() {
           say(stdout, "%s MIDI controller %d=%d -> control in %d=%f\n",
               link.instance.friendly_name.c_str(), news / 128, news % 128, index, control.get());
         }
-        link.send_control(control);
+        link.send_control(link.gui, control);
       }
       ++index;
     }
@@ -117,10 +131,10 @@ int GuiServer::osc_message_handler(const char* path, const char* types, lo_arg**
   for (Link& link : links_) {
     if (!whole.starts_with(link.path) || whole == link.path) continue;
     const std::string_view method = whole.substr(link.path.size());
-    if (link.uiTarget && !link.is_from_gui(sender) &&
+    if (link.gui.uiTarget && !link.is_from_gui(sender) &&
         (method == "control" || method == "program" || method == "configure")) {
-      lo_send_message_from(link.uiTarget.get(), server_.get(),
-                           (link.ui_osc_path + "/" + std::string(method)).c_str(), message);
+      lo_send_message_from(link.gui.uiTarget.get(), server_.get(),
+                           (link.gui.ui_osc_path + "/" + std::string(method)).c_str(), message);
     }
     for (const auto& known : handlers) {
       if (method == known.method && types == known.types &&
@@ -199,7 +213,7 @@ bool GuiServer::osc_configure_handler(Link& link, lo_arg** arguments, lo_address
           printable(key).c_str(), printable(value).c_str(), name, complaint->c_str());
     }
     if (&other != &link && !other.is_from_gui(sender)) {
-      other.send("/configure", "ss", key.c_str(), value.c_str());
+      other.send(other.gui, "/configure", "ss", key.c_str(), value.c_str());
     }
     other.instance.query_programs();
   }
@@ -243,34 +257,38 @@ bool GuiServer::osc_midi_handler(Link& link, lo_arg** arguments, lo_address /*se
 }
 
 bool GuiServer::osc_update_handler(Link& link, lo_arg** arguments, lo_address sender) {
-  const char* const gui = osc_text(arguments[0]);
-  if (verbose) say(stdout, "OSC: got update request from <%s>\n", printable(gui).c_str());
-  const auto url = read_osc_url(gui);
+  const char* const text = osc_text(arguments[0]);
+  if (verbose) say(stdout, "OSC: got update request from <%s>\n", printable(text).c_str());
+  const auto url = read_osc_url(text);
   if (!url) return false;
   // The GUI names its own computer. A name server may take a minute to find that, but the message
   // has come from there.
   const bool number = init_sockaddr_in(url->host.c_str(), 0, true).has_value();
   const char* const host = number ? url->host.c_str() : lo_address_get_hostname(sender);
-  link.uiTarget.reset(lo_address_new(host, url->port.c_str()));
-  link.uiSource = host_and_port(sender);
-  link.ui_osc_path = url->path;
+  Gui asker = {LoAddress(lo_address_new(host, url->port.c_str())), host_and_port(sender),
+               url->path};
+  // Others may want to know the state, too, but don't take the place of a GUI that was started
+  // here.
+  const bool is_gui = !link.gui.uiTarget || link.is_from_gui(sender) || !link.is_program_alive();
+  if (is_gui) link.gui = std::move(asker);
+  const Gui& gui = is_gui ? link.gui : asker;
 
   if (!projectDirectory_.empty()) {
-    link.send("/configure", "ss", DSSI_PROJECT_DIRECTORY_KEY, projectDirectory_.c_str());
+    link.send(gui, "/configure", "ss", DSSI_PROJECT_DIRECTORY_KEY, projectDirectory_.c_str());
   }
-  link.send_program();
+  link.send_program(gui);
   int sent = 0;
   for (ControlIn& control : link.instance.controls) {
-    link.send_control(control);
+    link.send_control(gui, control);
     if (++sent % BURST == 0) usleep(PAUSE);
   }
-  if (!std::exchange(link.ui_initial_show_sent, true)) link.send("/show", "");
+  if (is_gui && !std::exchange(link.ui_initial_show_sent, true)) link.send(gui, "/show", "");
   return true;
 }
 
 bool GuiServer::osc_exiting_handler(Link& link, lo_arg** /*arguments*/, lo_address /*sender*/) {
   if (verbose) say(stdout, "OSC: got exiting notification for instance %d\n", link.instance.number);
-  link.uiTarget.reset();
+  link.gui = {};
   link.inactive = true;
   if (verbose && exiting()) say(stdout, "That was the last remaining plugin, exiting...\n");
   return true;

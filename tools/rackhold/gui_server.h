@@ -3,6 +3,7 @@
 #include <alsa/asoundlib.h>
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -37,32 +38,40 @@ class GuiServer {
     void operator()(snd_midi_event_t* coder) const { snd_midi_event_free(coder); }
   };
 
-  /// An instance and its GUI, once that has said where it is.
+  /// A program that has asked for an instance's state, and where it is.
+  struct Gui {
+    LoAddress uiTarget = {};
+    std::string uiSource = {};     // where its own messages come from
+    std::string ui_osc_path = {};  // what all messages for it begin with
+  };
+
+  /// An instance and its GUI.
   struct Link {
     host_instance_t& instance;
     lo_server server;
-    std::string path;  // what all messages for the instance begin with
-    LoAddress uiTarget = {};
-    std::string uiSource = {};     // where the GUI's own messages come from
-    std::string ui_osc_path = {};  // what all messages for the GUI begin with
+    std::string path;                   // what all messages for the instance begin with
+    Gui gui = {};                       // nobody until it has asked
+    std::optional<pid_t> program = {};  // the process group of a GUI that was started here
     bool ui_initial_show_sent = false;
     bool inactive = false;
 
     // Nothing happens while no GUI is known.
     template <class... Values>
-    void send(const char* method, const char* types, Values... values) const {
-      if (!uiTarget) return;
-      lo_send_from(uiTarget.get(), server, LO_TT_IMMEDIATE, (ui_osc_path + method).c_str(), types,
-                   values...);
+    void send(const Gui& gui, const char* method, const char* types, Values... values) const {
+      if (!gui.uiTarget) return;
+      lo_send_from(gui.uiTarget.get(), server, LO_TT_IMMEDIATE, (gui.ui_osc_path + method).c_str(),
+                   types, values...);
     }
-    void send_program() const {
+    void send_program(const Gui& gui) const {
       const Program program = instance.program();
-      send("/program", "ii", program.bank, program.program);
+      send(gui, "/program", "ii", program.bank, program.program);
     }
-    void send_control(ControlIn& control) const {
-      send("/control", "if", static_cast<int>(control.port), control.get());
+    void send_control(const Gui& gui, ControlIn& control) const {
+      send(gui, "/control", "if", static_cast<int>(control.port), control.get());
     }
     bool is_from_gui(lo_address sender) const;
+    /// Whether the program is alive, or another one that it has started.
+    bool is_program_alive();
   };
 
   int osc_message_handler(const char* path, const char* types, lo_arg** arguments, int count,
@@ -82,5 +91,4 @@ class GuiServer {
   std::unique_ptr<snd_midi_event_t, CoderFreer> coder_;
   LoServer server_;
   std::string url_;
-  std::vector<pid_t> programs_;  // the process groups of those that were started here
 };

@@ -14,6 +14,7 @@
 #include <string_view>
 #include <vector>
 
+#include "basics/cut_text.h"
 #include "basics/number_text.h"
 #include "tools/common/audio_client.h"
 #include "tools/common/program.h"
@@ -110,12 +111,12 @@ Options read_command_line(const std::vector<std::string>& arguments, Plugins& pl
 }
 
 Client open_client(const Options& options) {
-  const std::string name = options.channels.size() > 1
-                               ? "Rackhold"
-                               : std::string(options.channels[0]->ladspa().Name).substr(0, 32);
+  const std::string name(
+      options.channels.size() > 1 ? "Rackhold" : CutText(options.channels[0]->ladspa().Name, 32));
   Client client = client_open(name.c_str());
   if (!client) {
-    client = client_open((name.substr(0, 22) + " (" + std::to_string(getpid()) + ")").c_str());
+    const std::string begin(CutText(name, 22));
+    client = client_open((begin + " (" + std::to_string(getpid()) + ")").c_str());
   }
   if (!client) {
     fail("\n%s: Error: Failed to connect to JACK server\n", program_invocation_short_name);

@@ -20,9 +20,9 @@ MidiInput::MidiInput(const char* name, EventQueue& events) : events_(events) {
   }
   sequencer_.reset(sequencer);
   snd_seq_set_client_name(sequencer, name);
-  if (snd_seq_create_simple_port(sequencer, name,
-                                 SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE,
-                                 SND_SEQ_PORT_TYPE_APPLICATION) < 0) {
+  if (snd_seq_create_simple_port(
+          sequencer, name, SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE,
+          SND_SEQ_PORT_TYPE_MIDI_GENERIC | SND_SEQ_PORT_TYPE_APPLICATION) < 0) {
     fail("\n%s: Error: Failed to create ALSA sequencer port\n", program_invocation_short_name);
   }
   thread_ = std::jthread([this](const std::stop_token& stop) { run(stop); });

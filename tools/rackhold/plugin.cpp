@@ -5,10 +5,13 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 #include <sstream>
 
 #include "tools/common/program.h"
 #include "tools/rackhold/say.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -23,6 +26,20 @@ std::string search_path(bool quiet) {
     say(stderr, "Defaulting to \"%s\"\n\n", path.c_str());
   }
   return path;
+}
+
+/// In "LIBRARY:LABEL". The folders of a whole path may have colons, too.
+size_t end_of_library(const std::string& argument) {
+  const auto next_colon = [&](size_t begin) {
+    return std::min(argument.find(':', begin), argument.size());
+  };
+  for (size_t end = 0; argument.starts_with('/') && end < argument.size();) {
+    end = next_colon(end + 1);
+    std::error_code error;
+    const fs::file_status file = fs::status(argument.substr(0, end), error);
+    if (fs::exists(file) && !fs::is_directory(file)) return end;
+  }
+  return next_colon(0);
 }
 
 std::string without_suffix(const std::string& name) {
@@ -72,10 +89,10 @@ std::optional<std::string> load(const std::string& name, void*& handle, bool qui
 }
 
 const host_plugin_t& Plugins::find(const std::string& argument) {
-  const size_t colon = argument.find(':');
+  const size_t colon = end_of_library(argument);
   const std::string name = argument.substr(0, colon);
   const std::optional<std::string> label =
-      colon == argument.npos ? std::nullopt : std::optional(argument.substr(colon + 1));
+      colon == argument.size() ? std::nullopt : std::optional(argument.substr(colon + 1));
   const auto fits = [&](const LADSPA_Descriptor& plugin) {
     return !label || plugin.Label == *label;
   };

@@ -2,10 +2,36 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <map>
 #include <string>
 #include <utility>
 
+#include "basics/cut_text.h"
 #include "tools/common/program.h"
+
+namespace {
+
+/// What the names of an instance's ports begin with. Where two would be the same, each gets a
+/// number.
+std::vector<std::string> port_names(const std::deque<host_instance_t>& instances) {
+  std::map<std::string, int> counts;
+  std::vector<std::string> names;
+  for (const host_instance_t& instance : instances) {
+    names.emplace_back(CutText(instance.plugin.ladspa().Name, 30));
+    ++counts[names.back()];
+  }
+  for (std::string& name : names) {
+    if (counts[name] == 1) continue;
+    const std::string begin(CutText(name, 25));
+    for (int number = 1; counts.contains(name); ++number) {
+      name = begin + " " + std::to_string(number);
+    }
+    counts[name] = 1;
+  }
+  return names;
+}
+
+}  // namespace
 
 RackClient::RackClient(Client client, Rack& rack) : rack_(rack), client_(std::move(client)) {
   register_ports();
@@ -30,23 +56,11 @@ void RackClient::connect_outputs() {
 }
 
 void RackClient::register_ports() {
-  const auto& instances = rack_.instances;
-  const auto name = [&](size_t i) {
-    return std::string(i < instances.size() ? instances[i].plugin.ladspa().Name : "");
-  };
-  int repetition = 0;  // tells neighbours of the same name apart
-  for (size_t i = 0; i < instances.size(); ++i) {
-    if (i > 0 && name(i) == name(i - 1)) {
-      ++repetition;
-    } else {
-      repetition = name(i) == name(i + 1) ? 1 : 0;
-    }
-    const std::string begin = repetition > 0
-                                  ? name(i).substr(0, 25) + " " + std::to_string(repetition)
-                                  : name(i).substr(0, 30);
+  const std::vector<std::string> names = port_names(rack_.instances);
+  for (size_t i = 0; i < names.size(); ++i) {
     const auto add = [&](Ports& ports, size_t count, const char* kind, JackPortFlags direction) {
       for (size_t number = 1; number <= count; ++number) {
-        const std::string port = begin + kind + std::to_string(number);
+        const std::string port = names[i] + kind + std::to_string(number);
         ports.push_back(
             jack_port_register(client_.get(), port.c_str(), JACK_DEFAULT_AUDIO_TYPE, direction, 0));
         if (!ports.back()) {
@@ -55,8 +69,8 @@ void RackClient::register_ports() {
         }
       }
     };
-    add(inputPorts_, instances[i].inputs.size(), " in_", JackPortIsInput);
-    add(outputPorts_, instances[i].outputs.size(), " out_", JackPortIsOutput);
+    add(inputPorts_, rack_.instances[i].inputs.size(), " in_", JackPortIsInput);
+    add(outputPorts_, rack_.instances[i].outputs.size(), " out_", JackPortIsOutput);
   }
 }
 

@@ -256,6 +256,31 @@ TEST(Rackhold, EveryInstanceHasItsChannelAndPorts) {
   }
 }
 
+TEST(Rackhold, EveryPortHasANameOfItsOwn) {
+  Rackhold host;
+  const std::string library = host.folder().path("a:b/c:d.so");
+  std::filesystem::create_directory(host.folder().path("a:b"));
+  std::filesystem::create_symlink(SynthPath(), library);
+  const TestClient ear("ear", 0, 0);
+  const struct {
+    std::string plugins;
+    std::vector<std::string> names;
+  } cases[] = {
+      {library + ":half " + library + " " + library + ":quarter",
+       {"Rackhold:A delay of which the time 1", "Rackhold:A delay of which the time 2",
+        "Rackhold:A delay of which the time 3"}},
+      {library + ":half " + library + ":one",
+       {"Rackhold:A delay of which the time is ", "Rackhold:Test synthesizer"}},
+  };
+  for (const auto& [plugins, names] : cases) {
+    host.Start("Rackhold -a -n " + plugins);
+    for (const std::string& name : names) {
+      EXPECT_TRUE(jack_port_by_name(ear.client(), (name + " in_1").c_str())) << name;
+    }
+    EXPECT_EQ(host.program().End(SIGTERM), 0);
+  }
+}
+
 TEST(Rackhold, GuisKnowWhatTheirPluginDoes) {
   Rackhold host;
   host.Start("Rackhold -p /project test_synth.so");
@@ -384,6 +409,40 @@ while :; do sleep 0.01; done
   EXPECT_TRUE(WaitFor(
       [&] { return host.folder().read("test_synth/one_gui.log") == arguments + "hung up\n"; }));
   EXPECT_FALSE(std::filesystem::exists(host.folder().path("test_synth/test_synth_gui.log")));
+}
+
+TEST(Rackhold, NobodyTakesThePlaceOfALivingGui) {
+  Rackhold host;
+  std::filesystem::create_directory(host.folder().path("test_synth"));
+  const std::string path = host.folder().write("test_synth/one_gui", R"(#!/bin/sh
+echo $$ >"$0.pid"
+exec sleep 1000
+)");
+  std::filesystem::permissions(path, std::filesystem::perms(0755));
+  host.Start("Rackhold test_synth.so");
+  Gui gui(host.Url()), asker(host.Url()), heir(host.Url()), stranger(host.Url());
+  gui.Update();
+  const std::string controls = "/gui/control 2 1.000000\n/gui/control 3 632.455505\n";
+  ASSERT_TRUE(gui.Gets("/gui/program 1 2\n" + controls + "/gui/show\n"));
+  asker.Update();
+  ASSERT_TRUE(asker.Gets("/gui/program 1 2\n" + controls));
+  stranger.Send("program", "ii", 130, 5);
+  EXPECT_TRUE(gui.Gets("/gui/program 130 5\n"));
+
+  pid_t program = 0;
+  ASSERT_TRUE(WaitFor([&] {
+    program = std::atoi(host.folder().read("test_synth/one_gui.pid").c_str());
+    return program > 0;
+  }));
+  kill(program, SIGKILL);
+  EXPECT_TRUE(WaitFor([&] {
+    asker.Update();
+    return kill(-program, 0) != 0;
+  }));
+  heir.Update();
+  ASSERT_TRUE(heir.Gets("/gui/program 130 5\n" + controls));
+  stranger.Send("program", "ii", 1, 2);
+  EXPECT_TRUE(heir.Gets("/gui/program 1 2\n"));
 }
 
 TEST(Rackhold, StartedAsAPluginItPlaysThat) {

@@ -90,10 +90,16 @@ constexpr LADSPA_Descriptor Describe(const char* label, const char* name) {
 constexpr LADSPA_Descriptor one = Describe("one", "Test synthesizer");
 constexpr LADSPA_Descriptor many =
     Describe("many", "A synthesizer with a name of more than 30 characters");
+// In the first 30 bytes their names are the same, and half a letter.
+constexpr LADSPA_Descriptor half = Describe("half", "A delay of which the time is \u00BD second");
+constexpr LADSPA_Descriptor quarter =
+    Describe("quarter", "A delay of which the time is \u00BC second");
 constexpr DSSI_Descriptor synths[] = {
     {1, &one, Configure, GetProgram, SelectProgram, GetController, Run, nullptr, nullptr, nullptr},
     {1, &many, Configure, GetProgram, SelectProgram, GetController, nullptr, nullptr, RunMany,
-     nullptr}};
+     nullptr},
+    {1, &half, nullptr, nullptr, nullptr, nullptr, Run, nullptr, nullptr, nullptr},
+    {1, &quarter, nullptr, nullptr, nullptr, nullptr, Run, nullptr, nullptr, nullptr}};
 
 }  // namespace
 
