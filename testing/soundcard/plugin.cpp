@@ -4,13 +4,16 @@
 // SOUNDCARD_EVENTS makes it fail on request: a list such as "overrun@24000 suspend@48000 short@100"
 // of what happens once a program has moved that many frames to or from the card. From `short` on,
 // it moves no more than 7 frames in one transfer; after `unplug` it is gone until it is opened
-// anew. SOUNDCARD_FORMAT is the only sample format that it has, such as S24_3LE.
+// anew, and busy the first SOUNDCARD_UNREADY times. SOUNDCARD_FORMAT is the only sample format that
+// it has, such as S24_3LE.
 
 #include <alsa/asoundlib.h>
 #include <alsa/pcm_external.h>
 #include <sys/timerfd.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <memory>
@@ -44,6 +47,9 @@ std::vector<Incident> ReadIncidents() {
   }
   return incidents;
 }
+
+/// How often it will be busy, for playback and capture.
+std::atomic<int> unready[2];
 
 struct Card {
   snd_pcm_ioplug_t io{};
@@ -119,6 +125,8 @@ snd_pcm_sframes_t Pointer(snd_pcm_ioplug_t* io) {
     } else {
       if (playback) Play(io, io->appl_ptr);
       if (kind != "suspend" && kind != "unplug") return -EPIPE;
+      const char* const times = std::getenv("SOUNDCARD_UNREADY");
+      if (kind == "unplug" && times) unready[io->stream] = std::atoi(times);
       snd_pcm_ioplug_set_state(
           io, kind == "suspend" ? SND_PCM_STATE_SUSPENDED : SND_PCM_STATE_DISCONNECTED);
       return io->hw_ptr;
@@ -182,6 +190,10 @@ snd_pcm_sframes_t Transfer(snd_pcm_ioplug_t* io, const snd_pcm_channel_area_t* a
 }
 
 int SetHardware(snd_pcm_ioplug_t* io, snd_pcm_hw_params_t*) {
+  if (unready[io->stream] > 0) {
+    --unready[io->stream];
+    return -EBUSY;
+  }
   Card& card = CardOf(io);
   card.rate = soundcard::TrueRate(io->rate);
   card.frame_bytes = io->channels * snd_pcm_format_physical_width(io->format) / 8;

@@ -9,26 +9,24 @@
 #include "tools/common/program.h"
 #include "tools/pcmtether/settings.h"
 
-namespace {
-
-/// Whether ALSA's answer is no error. If it is one, the message is printed and `errno` has it.
-[[gnu::format(printf, 2, 3)]] bool works(int answer, const char* message, ...) {
+/// Whether ALSA's answer is no error. If it is one, `errno` has it, and the message is kept.
+bool Card::works(int answer, const char* message, ...) {
   if (answer >= 0) return true;
   errno = -answer;
+  char text[256];
   va_list arguments;
   va_start(arguments, message);
-  std::vfprintf(stderr, message, arguments);
+  std::vsnprintf(text, sizeof text, message, arguments);
   va_end(arguments);
+  complaints_ += text;
   errno = -answer;
   return false;
 }
 
-}  // namespace
-
-void Card::open_audiofd(int period, int periods) {
+Card::Opening Card::open_audiofd(int period, int periods) {
   period_ = period;
   periods_ = periods;
-  open();
+  return open();
 }
 
 void Card::look_for_lost() {
@@ -37,23 +35,24 @@ void Card::look_for_lost() {
   open();
 }
 
-void Card::open() {
-  const int error = snd_pcm_open(&pcm_, settings.device.c_str(), direction_, SND_PCM_NONBLOCK);
-  if (error < 0) {
+Card::Opening Card::open() {
+  const std::string known = std::exchange(complaints_, "");
+  Opening result = UNFIT;
+  if (!works(snd_pcm_open(&pcm_, settings.device.c_str(), direction_, SND_PCM_NONBLOCK),
+             "Capture open error: %m\n")) {
     pcm_ = nullptr;
-    if (!lost_) works(error, "Capture open error: %m\n");
-    return;
-  }
-  if (!set_hwparams()) {
-    std::fprintf(stderr, "Setting of hwparams failed: %m\n");
-    close();
+    result = MISSING;
+  } else if (!set_hwparams()) {
+    works(-errno, "Setting of hwparams failed: %m\n");
   } else if (!set_swparams()) {
-    std::fprintf(stderr, "Setting of swparams failed: %m\n");
-    close();
+    works(-errno, "Setting of swparams failed: %m\n");
   } else {
-    start();
+    result = OPEN;
+    lost_ = !start();
   }
-  lost_ = false;
+  if (result != OPEN) close();
+  if (complaints_ != known) std::fputs(complaints_.c_str(), stderr);
+  return result;
 }
 
 int Card::close() {
@@ -92,14 +91,10 @@ bool Card::set_hwparams() {
   snd_pcm_uframes_t got_buffer = buffer, got_period = period;
   snd_pcm_hw_params_get_buffer_size(params, &got_buffer);
   snd_pcm_hw_params_get_period_size(params, &got_period, nullptr);
-  if (got_buffer != buffer) {
-    std::fprintf(stderr, "WARNING: buffer size does not match: (requested %lu, got %lu)\n", buffer,
-                 got_buffer);
-  }
-  if (got_period != period) {
-    std::fprintf(stderr, "WARNING: period size does not match: (requested %lu, got %lu)\n", period,
-                 got_period);
-  }
+  works(got_buffer == buffer ? 0 : -EINVAL,
+        "WARNING: buffer size does not match: (requested %lu, got %lu)\n", buffer, got_buffer);
+  works(got_period == period ? 0 : -EINVAL,
+        "WARNING: period size does not match: (requested %lu, got %lu)\n", period, got_period);
   buffer_size_ = static_cast<long>(got_buffer);
   return true;
 }
@@ -120,14 +115,15 @@ bool Card::set_swparams() {
          works(snd_pcm_sw_params(pcm_, params), "Unable to set sw params: %m\n");
 }
 
-void Card::start() {
+bool Card::start() {
   if (direction_ == SND_PCM_STREAM_CAPTURE) {
-    snd_pcm_start(pcm_);
+    if (!works(snd_pcm_start(pcm_), "Unable to start capture: %m\n")) return false;
     snd_pcm_wait(pcm_, 200);
-  } else {
-    const std::vector<int16_t> silence(size_t{1} * period_ * periods_ * settings.num_channels);
-    snd_pcm_writei(pcm_, silence.data(), period_ * periods_);
+    return true;
   }
+  const std::vector<int16_t> silence(size_t{1} * period_ * periods_ * settings.num_channels);
+  return works(snd_pcm_writei(pcm_, silence.data(), period_ * periods_),
+               "Unable to start playback: %m\n");
 }
 
 // ---- Audio thread

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <optional>
+#include <string>
 
 /// One direction of a sound card, with samples of 16 bits, those of a frame side by side. It runs
 /// by its own clock from `open_audiofd` to `close`, whether somebody reads and writes or not.
@@ -15,9 +16,11 @@ class Card {
   Card(const Card&) = delete;
   Card& operator=(const Card&) = delete;
 
+  enum Opening { OPEN, MISSING, UNFIT };  ///< Unfit: it doesn't offer what the settings ask for.
+
   /// Says what doesn't work; there is no card then.
-  void open_audiofd(int period, int periods);
-  /// Opens a card again that was lost, if it is back.
+  Opening open_audiofd(int period, int periods);
+  /// Opens a card again that was lost, if it is back and ready. What is in the way is said once.
   void look_for_lost();
   /// ALSA's error number, or 0.
   int close();
@@ -34,10 +37,11 @@ class Card {
   void skip(long frames);
 
  private:
-  void open();
+  Opening open();
   bool set_hwparams();
   bool set_swparams();
-  void start();
+  bool start();
+  [[gnu::format(printf, 3, 4)]] bool works(int answer, const char* message, ...);
   template <class Step>
   std::optional<long> attempt(Step step);
   bool xrun_recovery(int error);
@@ -46,5 +50,6 @@ class Card {
   int period_ = 0, periods_ = 0;
   long buffer_size_ = 0;
   snd_pcm_t* pcm_ = nullptr;
+  std::string complaints_;          // of the last opening
   std::atomic<bool> lost_ = false;  // While it is, `pcm_` is the main thread's.
 };

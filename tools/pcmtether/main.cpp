@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
@@ -142,8 +143,15 @@ void carry_sound(Client client) {
   } streams;
   if (!settings.playback_only) streams.capture.emplace(client.get());
   if (!settings.capture_only) streams.playback.emplace(client.get());
-  if (streams.playback) streams.playback->open_card();
-  if (streams.capture) streams.capture->open_card();
+  const Card::Opening openings[] = {
+      streams.playback ? streams.playback->open_card() : Card::MISSING,
+      streams.capture ? streams.capture->open_card() : Card::MISSING};
+  if (std::ranges::count(openings, Card::OPEN) == 0 &&
+      std::ranges::count(openings, Card::UNFIT) > 0) {
+    const bool plain = settings.device.starts_with("hw:");
+    const std::string hint = plain ? "; this one converts: -d plug" + settings.device : "";
+    fail("Pcmtether: %s doesn't offer what is needed%s\n", settings.device.c_str(), hint.c_str());
+  }
 
   dynamic_jack_set_process_callback(
       client.get(),

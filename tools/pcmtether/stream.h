@@ -16,7 +16,7 @@
 class Stream {
  public:
   /// Without a card, the direction is silent.
-  void open_card() { card_.open_audiofd(period_size_, num_periods_); }
+  Card::Opening open_card() { return card_.open_audiofd(period_size_, num_periods_); }
   /// ALSA's error number, or 0.
   int close_card() { return card_.close(); }
 

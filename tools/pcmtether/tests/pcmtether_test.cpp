@@ -107,7 +107,8 @@ TEST(Pcmtether, CarriesSoundBetweenClocks) {
 
 TEST(Pcmtether, GoesOnAfterLosses) {
   // The card is opened anew after the last one, and all of them come again.
-  Tether tether({.card = "SOUNDCARD_EVENTS='overrun@30000 suspend@50000 unplug@70000'"});
+  Tether tether({.card = "SOUNDCARD_UNREADY=2 "
+                         "SOUNDCARD_EVENTS='overrun@30000 suspend@50000 unplug@70000'"});
   for (const std::string direction : {"capture", "playback"}) {
     for (const std::string& loss : {"ALSA buffer underrun in " + direction + " for tether",
                                     "ALSA buffer suspend in " + direction + " for tether",
@@ -118,6 +119,11 @@ TEST(Pcmtether, GoesOnAfterLosses) {
       })) << loss;
     }
   }
+  // What is in the way after a loss is said once.
+  const int complaints =
+      tether.program().Count("Unable to set hw params: Device or resource busy\n");
+  EXPECT_GE(complaints, 1);
+  EXPECT_LE(complaints, tether.program().Count("device lost"));
   EXPECT_TRUE(tether.Carries(0.3));
   EXPECT_EQ(tether.program().End(SIGINT), 0);
 }
@@ -182,6 +188,10 @@ TEST(Pcmtether, CommandLines) {
       {"Pcmtether hw:1", "usage: ", 2},
       {"private-space Pcmtether",
        "duplicate client name, or jack server not running?\nJACK setup failed\n", 1},
+      {"SOUNDCARD_FORMAT=S24_3LE Pcmtether -d hw:1",
+       "Sample format not available: Invalid argument\nSetting of hwparams failed: Invalid "
+       "argument\nPcmtether: hw:1 doesn't offer what is needed; this one converts: -d plughw:1\n",
+       1},
       {"LD_LIBRARY_PATH=" + scratch.path() + " Pcmtether",
        "WARNING: jack-loader: Failed to locate symbol jack_client_new: ", 1},
   };
