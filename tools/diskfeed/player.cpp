@@ -23,7 +23,8 @@ void Player::play() {
   read_ahead();
   const Client client = client_open_unique("Diskfeed");
   client_set_process<&Player::process>(client, this);
-  if (jack_get_sample_rate(client.get()) != static_cast<jack_nframes_t>(info_.samplerate)) {
+  patience_ = jack_get_sample_rate(client.get());
+  if (patience_ != static_cast<jack_nframes_t>(info_.samplerate)) {
     std::fputs("Diskfeed: sample rate of file not that of server\n", stderr);
   }
   ports_ = ports_register(client, info_.channels, JackPortIsOutput);
@@ -48,12 +49,22 @@ void Player::read_ahead() {
   }
 }
 
+/// Who connects the ports when they appear needs a moment, in which the file's beginning would be
+/// lost. From the first period on that is played, the answer stays.
+bool Player::has_listeners(jack_nframes_t frames) {
+  const auto is_connected = [](const jack_port_t* port) { return jack_port_connected(port) > 0; };
+  if (std::all_of(ports_.begin(), ports_.end(), is_connected)) patience_ = 0;
+  if (patience_ == 0) return true;
+  patience_ -= std::min(patience_, frames);
+  return false;
+}
+
 void Player::process(jack_nframes_t frames) {
   const size_t bytes = frames * frame_bytes_;
   jack_nframes_t ready = 0;
   if (bytes >= ring_bytes_) {
     report([](int, int) { fail("Diskfeed: period size exceeds limit\n"); });
-  } else {
+  } else if (has_listeners(frames)) {
     const bool ending = all_read_;
     ready =
         jack_ringbuffer_read(ring_.get(), reinterpret_cast<char*>(transfer_buffer_.data()), bytes) /

@@ -21,6 +21,7 @@ class Player {
  private:
   void read_ahead();
   void process(jack_nframes_t frames);
+  bool has_listeners(jack_nframes_t frames);
 
   struct FileCloser {
     void operator()(SNDFILE* file) const { sf_close(file); }
@@ -32,6 +33,7 @@ class Player {
   std::vector<float> transfer_buffer_;  // the audio thread's
   Ring ring_;
   Ports ports_;
+  jack_nframes_t patience_ = 0;         // frames that may go by before the first one is played
   std::atomic<bool> all_read_ = false;  // the ring has the file's last frame
   std::atomic<bool> all_heard_ = false;
 };

@@ -52,7 +52,10 @@ Regex Rule::inputs_of(const std::string& output) const {
     return nullptr;
   }
   std::string pattern = right;
-  const size_t backslash = pattern.find('\\');
+  size_t backslash = pattern.find('\\');
+  while (backslash != pattern.npos && !std::strchr("0123456789", pattern[backslash + 1])) {
+    backslash = pattern.find('\\', backslash + 2);  // That one belongs to the character behind it.
+  }
   const bool expands = match[1].rm_so >= 0 && backslash != pattern.npos;
   if (expands) {
     pattern.replace(backslash, 2,
@@ -82,12 +85,15 @@ bool Rules::has_changed(File& file) {
     std::fprintf(stderr, "Rule file does not exist: '%s'.\n", file.path.c_str());
     return false;
   }
-  const auto order = [](const timespec& time) { return std::tuple(time.tv_sec, time.tv_nsec); };
-  if (order(now.st_mtim) <= order(file.time)) {
+  // An older file may have taken its place, too.
+  const auto version = [](const struct stat& file) {
+    return std::tuple(file.st_dev, file.st_ino, file.st_mtim.tv_sec, file.st_mtim.tv_nsec);
+  };
+  if (version(now) == version(file.known)) {
     std::fprintf(stderr, "Rule file not modified: '%s'.\n", file.path.c_str());
     return false;
   }
-  file.time = now.st_mtim;
+  file.known = now;
   return true;
 }
 

@@ -33,7 +33,7 @@ class Rules {
  public:
   Rules();
 
-  /// Reads the files again when one of them has become newer.
+  /// Reads the files again when one of them has changed.
   void reload();
 
   auto begin() const { return rules_.begin(); }
@@ -42,7 +42,7 @@ class Rules {
  private:
   struct File {
     std::string path;
-    timespec time;  // when the version that we know was written
+    struct stat known;  // the version that was read
   };
   static bool has_changed(File& file);
   void read_file(const std::string& path);

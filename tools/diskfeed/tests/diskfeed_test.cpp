@@ -13,15 +13,16 @@ using testing::HasSubstr;
 
 namespace {
 
-/// Two seconds of silence, in which somebody can connect the ports, then 1, 2, 3, ...
-std::string WriteFile(const house::ScratchFolder& scratch, int channels, int rate, int frames) {
+/// Some silence, in which somebody can connect the ports, then 1, 2, 3, ...
+std::string WriteFile(const house::ScratchFolder& scratch, int channels, int rate, int frames,
+                      int silence = 2 * 48000) {
   const std::string path = scratch.path(std::to_string(channels) + ".wav");
   SF_INFO info = {};
   info.channels = channels;
   info.samplerate = rate;
   info.format = SF_FORMAT_WAV | SF_FORMAT_FLOAT;
   SNDFILE* const file = sf_open(path.c_str(), SFM_WRITE, &info);
-  std::vector<float> samples(2 * 48000 * channels);
+  std::vector<float> samples(silence * channels);
   sf_write_float(file, samples.data(), samples.size());
   samples.resize(frames * channels);
   std::iota(samples.begin(), samples.end(), 1.0f);
@@ -59,6 +60,26 @@ TEST(Diskfeed, EveryFrameIsHeard) {
     EXPECT_TRUE(heard == all) << heard.size() << " samples of " << all.size() << "\n"
                               << program.Output();
   }
+}
+
+TEST(Diskfeed, WaitsForThoseWhoConnectIt) {
+  const house::ScratchFolder scratch;
+  scratch.write(".portrules", "(connect \"Diskfeed-.*:out_(.)\" \"ear:in_\\1\")\n");
+  const house::RunningProgram rules("env HOME=" + scratch.path() + " Portrules");
+  const std::vector<float> all = {1, 2, 3, 4, 5, 6};
+  const std::string file = WriteFile(scratch, 2, 48000, 3, 0);
+  const TestClient ear("ear", 2, 0);
+  // Once could be by chance, and not at once where this machine is too slow.
+  int in_a_row = 0;
+  EXPECT_TRUE(house::WaitFor([&] {
+    const size_t before = ear.Heard().size();
+    house::Run("Diskfeed " + file);
+    std::vector<float> heard = ear.Heard();
+    heard.erase(heard.begin(), heard.begin() + before);
+    std::erase(heard, 0.0f);
+    in_a_row = heard == all ? in_a_row + 1 : 0;
+    return in_a_row == 4;
+  })) << rules.Output();
 }
 
 TEST(Diskfeed, WhatItCannotPlay) {

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <memory>
 #include <set>
 
@@ -45,7 +46,8 @@ class Portrules : public testing::Test {
 }  // namespace
 
 TEST_F(Portrules, Rules) {
-  TestClient odd("x.(1)[", 0, 1), likewise("to x.(1)[", 1, 0), similar("to xx(1)[", 1, 0);
+  TestClient odd("x.(1)[", 0, 1), likewise("to x.(1)[", 1, 0), similar("to xx(1)[", 1, 0),
+      reverb("Reverb (3)", 2, 0);
   const struct {
     std::string rules;
     Connections wanted;
@@ -53,6 +55,9 @@ TEST_F(Portrules, Rules) {
       {"; two\n\n(connect \"a:out_(.*)\" \"b:in_\\1\")\n",
        {"a:out_1 > b:in_1", "a:out_2 > b:in_2"}},
       {"(connect \"(.*):out_1\" \"to \\1:in_1\")", {"x.(1)[:out_1 > to x.(1)[:in_1"}},
+      {"(connect \"a:out_(.)\" \"Reverb \\(3\\):.*_\\1\")",
+       {"a:out_1 > Reverb (3):in_1", "a:out_2 > Reverb (3):in_2"}},
+      {"(connect \"a:out_(1)\" \"Reverb \\(3\\):in_2\")", {"a:out_1 > Reverb (3):in_2"}},
       // What stands for "\1" here is no pattern.
       {"(connect \"a(.*):out_1\" \"\\1*b:in_1\")\n(connect \"a:out_2\" \"b:in_2\")\n",
        {"a:out_2 > b:in_2"}},
@@ -114,6 +119,17 @@ TEST_F(Portrules, RuleFiles) {
     EXPECT_TRUE(Become({"a:out_1 > b:in_1", "a:out_1 > b:in_2"})) << program.Output();
   }
   EXPECT_THAT(program.Output(), HasSubstr("Rule lost, scan failed: '(connect \"a\")'.\n"));
+  // An older file takes its place.
+  const std::string rules = scratch_.path(".portrules");
+  const std::string older = scratch_.write("older", "(connect \"a:out_2\" \"b:in_2\")\n");
+  std::filesystem::last_write_time(older,
+                                   std::filesystem::last_write_time(rules) - std::chrono::hours(1));
+  std::filesystem::rename(older, rules);
+  {
+    const TestClient guest("guest", 1, 0);
+    EXPECT_TRUE(Become({"a:out_1 > b:in_1", "a:out_1 > b:in_2", "a:out_2 > b:in_2"}))
+        << program.Output();
+  }
 
   std::string many;
   for (int i = 0; i < 513; ++i) many += "(also-connect \"x\" \"x\")\n";
