@@ -220,6 +220,7 @@ TEST(Rackhold, PlaysWhatThePluginPlaysAlone) {
   TestClient ear("ear", 1, 0);
   ASSERT_TRUE(ear.Connect("Test synthesizer:Test synthesizer out_1", "ear:in_1"));
   Keyboard keyboard("Test synthesizer");
+  EXPECT_THAT(house::Run("aplaymidi -l").output, HasSubstr(" Test synthesizer "));
   ASSERT_EQ(jack_set_buffer_size(ear.client(), BUFFER_SIZE_MAX), 0);
   keyboard.Press(60, 100);
   ASSERT_TRUE(Hears(ear, Alone(1, 2, 60, 20000)));
@@ -366,6 +367,8 @@ TEST(Rackhold, GuisPlayAndConfigureTheirPlugin) {
       "Rackhold: arg 0 'i' 2\nRackhold: arg 1 'f' nan\nRackhold:\n");
   first.Send("update", "s", "\033[2J");
   says("Rackhold: arg 0 's' \"?[2J\"\n");
+  first.Send("update", "c", '\033');
+  says("Rackhold: arg 0 'c' '?'\n");
 
   first.Send("exiting", "");
   second.Send("exiting", "");
