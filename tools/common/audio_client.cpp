@@ -1,21 +1,16 @@
 #include "tools/common/audio_client.h"
 
-#include <poll.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <string>
 
 #include "tools/common/program.h"
 
 namespace {
 
-/// The audio threads call it, too: a terminal that takes no more text must not stop them.
-void report_jack_error(const char* text) {
-  pollfd out = {.fd = STDERR_FILENO, .events = POLLOUT, .revents = 0};
-  if (poll(&out, 1, 0) == 1) dprintf(STDERR_FILENO, "jack error: %s\n", text);
-}
+/// The audio threads call it, too.
+void report_jack_error(const char* text) { try_print(STDERR_FILENO, "jack error: %s\n", text); }
 
 void report_jack_shutdown(void*) { fail("jack shutdown\n"); }
 

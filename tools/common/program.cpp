@@ -42,6 +42,15 @@ void fail(const char* format, ...) {
   _exit(1);
 }
 
+void try_print(int file, const char* format, ...) {
+  pollfd out = {.fd = file, .events = POLLOUT, .revents = 0};
+  if (poll(&out, 1, 0) != 1) return;
+  va_list arguments;
+  va_start(arguments, format);
+  vdprintf(file, format, arguments);
+  va_end(arguments);
+}
+
 void signal_setup(std::initializer_list<int> end_signals) {
   for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGUSR1, SIGUSR2, SIGPIPE, SIGTERM}) {
     std::signal(signal, SIG_IGN);

@@ -14,6 +14,10 @@
 /// since other threads may still use it.
 [[noreturn, gnu::format(printf, 1, 2)]] void fail(const char* format, ...);
 
+/// Prints a message, unless that has to wait: a terminal that is stopped must not stop the sound.
+/// For all threads.
+[[gnu::format(printf, 2, 3)]] void try_print(int file, const char* format, ...);
+
 /// That many zeros. The program ends when there isn't as much memory.
 template <typename T>
 std::vector<T> xmalloc(size_t count) try {

@@ -1,5 +1,7 @@
 #include "tools/diskfeed/player.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdio>
 
@@ -37,7 +39,7 @@ void Player::read_ahead() {
     size_t space = jack_ringbuffer_write_space(ring_.get());
     if (space < min_bytes_) return;
     if (space > ring_bytes_) {  // its size is the next power of two
-      std::fputs("Diskfeed: impossible condition , write space.\n", stderr);
+      try_print(STDERR_FILENO, "Diskfeed: impossible condition , write space.\n");
       space = ring_bytes_;
     }
     const sf_count_t frames =
@@ -73,7 +75,7 @@ void Player::process(jack_nframes_t frames) {
     if (ready < frames && !ending) {
       report(
           [](int ready, int frames) {
-            std::fprintf(stderr, "Diskfeed: disk thread late (%d < %d)\n", ready, frames);
+            try_print(STDERR_FILENO, "Diskfeed: disk thread late (%d < %d)\n", ready, frames);
           },
           ready, frames);
     }

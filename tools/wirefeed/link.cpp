@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
-#include <cstdio>
 #include <cstring>
 #include <utility>
 
@@ -98,7 +97,7 @@ std::span<const uint32_t> Frames::add(const Packet& packet, const sockaddr_in& s
 
 void Frames::tell_lost() {
   if (lost_ == 0 || Time::now() < told_ + std::chrono::seconds(1)) return;
-  std::fprintf(stderr, "Wirefeed recv: packets lost: %ju\n", uintmax_t{lost_});
+  try_print(STDERR_FILENO, "Wirefeed recv: packets lost: %ju\n", uintmax_t{lost_});
   lost_ = 0;
   told_ = Time::now();
 }
@@ -137,7 +136,7 @@ void Link::send(const char* host, int port) {
       const auto bytes = std::span(reinterpret_cast<const char*>(&packet), sizeof packet);
       const int last_error = std::exchange(error, send_datagram(socket, bytes, *address, 0));
       if (error != 0 && error != last_error) {
-        std::fprintf(stderr, "sendto() failed: %s\n", std::strerror(error));
+        try_print(STDERR_FILENO, "sendto() failed: %s\n", std::strerror(error));
       }
       if (row % MOST_IN_A_ROW == 0) usleep(PAUSE);
     }
@@ -147,7 +146,9 @@ void Link::send(const char* host, int port) {
 void Link::process_send(jack_nframes_t frames) {
   const size_t bytes = frames * frame_bytes_;
   if (bytes > std::min(ring_bytes_, jack_ringbuffer_write_space(ring_.get()))) {
-    report([](int, int) { std::puts("Wirefeed send: buffer overflow error (UDP thread late)"); });
+    report([](int, int) {
+      try_print(STDOUT_FILENO, "Wirefeed send: buffer overflow error (UDP thread late)\n");
+    });
     return;
   }
   ports_read(ports_, frames, buffer_.data());
@@ -181,8 +182,8 @@ void Link::receive(int port) {
       jack_ringbuffer_write(ring_.get(), reinterpret_cast<const char*>(samples.data()),
                             samples.size_bytes());
     } else {
-      std::fprintf(stderr, "Wirefeed recv: buffer overflow (%zu > %zu)\n", samples.size_bytes(),
-                   space);
+      try_print(STDERR_FILENO, "Wirefeed recv: buffer overflow (%zu > %zu)\n", samples.size_bytes(),
+                space);
     }
   }
 }
@@ -197,7 +198,7 @@ void Link::process_receive(jack_nframes_t frames) {
   } else if (ready < needed) {
     report(
         [](int needed, int ready) {
-          std::fprintf(stderr, "Wirefeed recv: buffer underflow (%d > %d)\n", needed, ready);
+          try_print(STDERR_FILENO, "Wirefeed recv: buffer underflow (%d > %d)\n", needed, ready);
         },
         needed, ready);
     // While packets come, it becomes the reserve for those that are late.
