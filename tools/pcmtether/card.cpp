@@ -37,12 +37,12 @@ void Card::look_for_lost() {
 
 Card::Opening Card::open() {
   const std::string known = std::exchange(complaints_, "");
-  Opening result = UNFIT;
+  Opening result = MISSING;
   if (!works(snd_pcm_open(&pcm_, settings.device.c_str(), direction_, SND_PCM_NONBLOCK),
              "Capture open error: %m\n")) {
     pcm_ = nullptr;
-    result = MISSING;
   } else if (!set_hwparams()) {
+    if (errno == EINVAL) result = UNFIT;
     works(-errno, "Setting of hwparams failed: %m\n");
   } else if (!set_swparams()) {
     works(-errno, "Setting of swparams failed: %m\n");

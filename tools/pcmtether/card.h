@@ -16,7 +16,8 @@ class Card {
   Card(const Card&) = delete;
   Card& operator=(const Card&) = delete;
 
-  enum Opening { OPEN, MISSING, UNFIT };  ///< Unfit: it doesn't offer what the settings ask for.
+  /// Unfit is a card that doesn't offer what the settings ask for.
+  enum Opening { OPEN, MISSING, UNFIT };
 
   /// Says what doesn't work; there is no card then.
   Opening open_audiofd(int period, int periods);
