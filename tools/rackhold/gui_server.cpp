@@ -269,7 +269,7 @@ bool GuiServer::osc_update_handler(Link& link, lo_arg** arguments, lo_address se
                url->path};
   // Others may want to know the state, too, but don't take the place of a GUI that was started
   // here.
-  const bool is_gui = !link.gui.uiTarget || link.is_from_gui(sender) || !link.is_program_alive();
+  const bool is_gui = !link.has_other_gui(sender);
   if (is_gui) link.gui = std::move(asker);
   const Gui& gui = is_gui ? link.gui : asker;
 
@@ -286,8 +286,9 @@ bool GuiServer::osc_update_handler(Link& link, lo_arg** arguments, lo_address se
   return true;
 }
 
-bool GuiServer::osc_exiting_handler(Link& link, lo_arg** /*arguments*/, lo_address /*sender*/) {
+bool GuiServer::osc_exiting_handler(Link& link, lo_arg** /*arguments*/, lo_address sender) {
   if (verbose) say(stdout, "OSC: got exiting notification for instance %d\n", link.instance.number);
+  if (link.has_other_gui(sender)) return true;
   link.gui = {};
   link.inactive = true;
   if (verbose && exiting()) say(stdout, "That was the last remaining plugin, exiting...\n");

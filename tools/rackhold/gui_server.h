@@ -72,6 +72,10 @@ class GuiServer {
     bool is_from_gui(lo_address sender) const;
     /// Whether the program is alive, or another one that it has started.
     bool is_program_alive();
+    /// Whether somebody else is the GUI, as long as it lives.
+    bool has_other_gui(lo_address sender) {
+      return gui.uiTarget && !is_from_gui(sender) && is_program_alive();
+    }
   };
 
   int osc_message_handler(const char* path, const char* types, lo_arg** arguments, int count,

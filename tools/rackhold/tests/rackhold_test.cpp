@@ -429,6 +429,7 @@ exec sleep 1000
   ASSERT_TRUE(gui.Gets("/gui/program 1 2\n" + controls + "/gui/show\n"));
   asker.Update();
   ASSERT_TRUE(asker.Gets("/gui/program 1 2\n" + controls));
+  asker.Send("exiting", "");
   stranger.Send("program", "ii", 130, 5);
   EXPECT_TRUE(gui.Gets("/gui/program 130 5\n"));
 
