@@ -177,6 +177,7 @@ void Link::receive(int port) {
     const auto datagram = receive_datagram(socket, buffer, &sender);
     if (!datagram) continue;
     const auto samples = frames.add(read_packet(*datagram, channels_), sender);
+    if (samples.empty()) continue;
     const size_t space = jack_ringbuffer_write_space(ring_.get());
     if (space >= samples.size_bytes()) {
       jack_ringbuffer_write(ring_.get(), reinterpret_cast<const char*>(samples.data()),
