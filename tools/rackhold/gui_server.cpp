@@ -10,6 +10,7 @@
 #include <thread>
 #include <utility>
 
+#include "basics/number_text.h"
 #include "basics/osc_argument.h"
 #include "tools/common/osc.h"
 #include "tools/common/program.h"
@@ -89,6 +90,15 @@ bool GuiServer::Link::is_program_alive() {
   waitpid(*program, nullptr, WNOHANG);  // The dead belong to their group until then.
   if (kill(-*program, 0) != 0) program.reset();
   return program.has_value();
+}
+
+bool GuiServer::Link::is_from_program(lo_address sender) {
+  const auto port = ReadNumber<unsigned>(lo_address_get_port(sender));
+  return is_program_alive() && port && has_port(*program, *port);
+}
+
+bool GuiServer::Link::has_other_gui(lo_address sender) {
+  return gui.uiTarget && !is_from_gui(sender) && is_program_alive() && !is_from_program(sender);
 }
 
 void GuiServer::send_news() {
@@ -267,8 +277,6 @@ bool GuiServer::osc_update_handler(Link& link, lo_arg** arguments, lo_address se
   const char* const host = number ? url->host.c_str() : lo_address_get_hostname(sender);
   Gui asker = {LoAddress(lo_address_new(host, url->port.c_str())), host_and_port(sender),
                url->path};
-  // Others may want to know the state, too, but don't take the place of a GUI that was started
-  // here.
   const bool is_gui = !link.has_other_gui(sender);
   if (is_gui) link.gui = std::move(asker);
   const Gui& gui = is_gui ? link.gui : asker;
@@ -282,7 +290,11 @@ bool GuiServer::osc_update_handler(Link& link, lo_arg** arguments, lo_address se
     link.send_control(gui, control);
     if (++sent % BURST == 0) usleep(PAUSE);
   }
-  if (is_gui && !std::exchange(link.ui_initial_show_sent, true)) link.send(gui, "/show", "");
+  if (is_gui && !link.ui_initial_show_sent) {
+    link.send(gui, "/show", "");
+    // Somebody may ask before the program does that was started here.
+    link.ui_initial_show_sent = !link.is_program_alive() || link.is_from_program(sender);
+  }
   return true;
 }
 

@@ -72,10 +72,10 @@ class GuiServer {
     bool is_from_gui(lo_address sender) const;
     /// Whether the program is alive, or another one that it has started.
     bool is_program_alive();
-    /// Whether somebody else is the GUI, as long as it lives.
-    bool has_other_gui(lo_address sender) {
-      return gui.uiTarget && !is_from_gui(sender) && is_program_alive();
-    }
+    bool is_from_program(lo_address sender);
+    /// Others may want to know the state, too, but don't take the place of a GUI that was started
+    /// here, as long as it lives.
+    bool has_other_gui(lo_address sender);
   };
 
   int osc_message_handler(const char* path, const char* types, lo_arg** arguments, int count,

@@ -6,7 +6,10 @@
 #include <csignal>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
+#include <set>
 
+#include "basics/number_text.h"
 #include "tools/rackhold/say.h"
 
 namespace fs = std::filesystem;
@@ -80,4 +83,30 @@ std::optional<pid_t> startGUI(const host_plugin_t& plugin, const std::string& ur
     say(stderr, "no GUI found for plugin \"%s\" in \"%s/\"\n", label.c_str(), folder.c_str());
   }
   return {};
+}
+
+bool has_port(pid_t group, unsigned port) {
+  std::set<fs::path> sockets;
+  for (const char* table : {"/proc/net/udp", "/proc/net/udp6"}) {
+    std::ifstream file(table);
+    for (std::string line; std::getline(file, line);) {
+      unsigned local;
+      unsigned long inode;
+      const int found = std::sscanf(line.c_str(), "%*s %*[^:]:%x %*s %*s %*s %*s %*s %*s %*s %lu",
+                                    &local, &inode);
+      if (found == 2 && local == port) sockets.insert("socket:[" + std::to_string(inode) + "]");
+    }
+  }
+  std::error_code error;
+  for (fs::directory_iterator process("/proc", error), end; !error && process != end;
+       process.increment(error)) {
+    const auto id = ReadNumber<pid_t>(process->path().filename().string());
+    if (!id || getpgid(*id) != group) continue;
+    std::error_code gone;  // Programs end, and files are closed meanwhile.
+    for (fs::directory_iterator file(process->path() / "fd", gone); !gone && file != end;
+         file.increment(gone)) {
+      if (sockets.contains(fs::read_symlink(*file, gone))) return true;
+    }
+  }
+  return false;
 }

@@ -13,3 +13,6 @@
 /// Answers its process group, which has nobody else in it.
 std::optional<pid_t> startGUI(const host_plugin_t& plugin, const std::string& url,
                               const std::string& tag);
+
+/// Whether a program in this process group has that UDP port.
+bool has_port(pid_t group, unsigned port);

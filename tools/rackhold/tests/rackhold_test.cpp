@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 
 #include "support/command.h"
 #include "support/keyboard.h"
@@ -419,29 +420,40 @@ TEST(Rackhold, NobodyTakesThePlaceOfALivingGui) {
   std::filesystem::create_directory(host.folder().path("test_synth"));
   const std::string path = host.folder().write("test_synth/one_gui", R"(#!/bin/sh
 echo $$ >"$0.pid"
-exec sleep 1000
+until [ -e "$0.go" ]; do sleep 0.01; done
+exec crossplug_gui "$@"
 )");
   std::filesystem::permissions(path, std::filesystem::perms(0755));
   host.Start("Rackhold test_synth.so");
-  Gui gui(host.Url()), asker(host.Url()), heir(host.Url()), stranger(host.Url());
-  gui.Update();
+  house::RunningProgram& program = host.program();
+  Gui early(host.Url()), late(host.Url()), heir(host.Url()), stranger(host.Url());
   const std::string controls = "/gui/control 2 1.000000\n/gui/control 3 632.455505\n";
-  ASSERT_TRUE(gui.Gets("/gui/program 1 2\n" + controls + "/gui/show\n"));
-  asker.Update();
-  ASSERT_TRUE(asker.Gets("/gui/program 1 2\n" + controls));
-  asker.Send("exiting", "");
-  stranger.Send("program", "ii", 130, 5);
-  EXPECT_TRUE(gui.Gets("/gui/program 130 5\n"));
+  early.Update();
+  ASSERT_TRUE(early.Gets("/gui/program 1 2\n" + controls + "/gui/show\n"));
 
-  pid_t program = 0;
-  ASSERT_TRUE(WaitFor([&] {
-    program = std::atoi(host.folder().read("test_synth/one_gui.pid").c_str());
-    return program > 0;
-  }));
-  kill(program, SIGKILL);
+  host.folder().write("test_synth/one_gui.go", "");
+  ASSERT_TRUE(program.Says("crossplug_gui: show_handler\n")) << program.Output();
+  // It would give up without its plug-in.
+  const std::string text = "on configure 'guiVisible' '";
+  ASSERT_TRUE(program.Says(text));
+  const std::string output = program.Output();
+  const size_t fifo = output.find(text) + text.size();
+  constexpr int32_t READY = 501;
+  std::ofstream(output.substr(fifo, output.find('\'', fifo) - fifo))
+      .write(reinterpret_cast<const char*>(&READY), sizeof READY);
+
+  late.Update();
+  ASSERT_TRUE(late.Gets("/gui/program 1 2\n" + controls));
+  late.Send("exiting", "");
+  stranger.Send("program", "ii", 130, 5);
+  EXPECT_TRUE(WaitFor([&] { return program.Count("crossplug_gui: program_handler\n") == 2; }));
+
+  // Without it, the last who asks is the GUI.
+  const pid_t gui = std::stoi(host.folder().read("test_synth/one_gui.pid"));
+  kill(gui, SIGTERM);
   EXPECT_TRUE(WaitFor([&] {
-    asker.Update();
-    return kill(-program, 0) != 0;
+    late.Update();
+    return kill(-gui, 0) != 0;
   }));
   heir.Update();
   ASSERT_TRUE(heir.Gets("/gui/program 130 5\n" + controls));
