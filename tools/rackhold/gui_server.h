@@ -73,8 +73,8 @@ class GuiServer {
     /// Whether the program is alive, or another one that it has started.
     bool is_program_alive();
     bool is_from_program(lo_address sender);
-    /// Others may want to know the state, too, but don't take the place of a GUI that was started
-    /// here, as long as it lives.
+    /// Whether a living program that was started here keeps the place from this sender, who gets
+    /// an answer, but nothing more.
     bool has_other_gui(lo_address sender);
   };
 
