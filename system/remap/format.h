@@ -3,7 +3,9 @@
 // the device.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <iterator>
 
 constexpr uint32_t REMAP_MAGIC = 0x39485761;
 constexpr int32_t NO_BLOCK = -1;
@@ -15,9 +17,16 @@ enum LogState : int32_t {
   LOGGED,         ///< the logs are written, nothing else is
   TARGETS_FREED,  ///< the index is changed, and the moves of `moverec0` are made
   GROUP_PLACED,   ///< those of `moverec1`, too
+  ALL_PLACED,     ///< nothing is left but the image's first block and those that `kept` names
+  SPARES_PLACED,  ///< their copies can go, but for the one with the last sector
 };
 
-/// Stands at byte 0 of the device.
+/// Where other systems look for an ext2, ext3 or ext4, in bytes: its superblock, and the spare one
+/// of a file system with blocks of 1, 2 or 4 KB. What they found on a half-done device they would
+/// mount or repair, and so destroy it.
+constexpr uint64_t SUPERBLOCKS[] = {1 << 10, (8 << 20) + (1 << 10), 32 << 20, 128 << 20};
+
+/// Stands at byte 0 of the device, and at SUPERBLOCKS[0] for the last few writes.
 struct Superblock {
   uint32_t magic;
   int32_t state;
@@ -30,8 +39,16 @@ struct Superblock {
   /// cut into blocks.
   int32_t logblocks[4][LOG_SLOTS];
   int32_t logcount[4];  ///< records
+
+  /// REMAP_MAGIC when Overlayer has written what follows. Mapseed doesn't.
+  uint32_t has_kept;
+  /// For each of SUPERBLOCKS: NO_BLOCK when the image's block for this place goes there with its
+  /// group. Else the place stays clear until ALL_PLACED, and from then on this is where the block
+  /// waits; 0 when it is a hole.
+  int32_t kept[std::size(SUPERBLOCKS)];
 };
-static_assert(sizeof(Superblock) == 204);
+constexpr size_t SEED_SIZE = offsetof(Superblock, has_kept);  ///< bytes that Mapseed writes
+static_assert(SEED_SIZE == 204);
 
 /// Copy a block.
 struct MoveRecord {

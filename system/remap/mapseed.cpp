@@ -115,7 +115,7 @@ int main(int argc, char** argv) try {
   super.indexhead = super.nextgroup = index.finalize_index();
 
   File file("creating", argv[3], O_WRONLY | O_CREAT | O_TRUNC, 0600);
-  file.write(0, std::as_bytes(std::span(&super, 1)));
+  file.write(0, std::as_bytes(std::span(&super, 1)).first(SEED_SIZE));
   file.sync();
 } catch (const std::exception& error) {
   std::fprintf(stderr, "%s: %s\n", argv[0], error.what());

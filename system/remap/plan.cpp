@@ -1,6 +1,8 @@
 #include "system/remap/plan.h"
 
 #include <algorithm>
+#include <fstream>
+#include <new>
 #include <stdexcept>
 #include <string>
 
@@ -8,33 +10,40 @@ namespace {
 
 [[noreturn]] void refuse() { throw std::runtime_error("damaged index"); }
 
+/// Bytes that programs can still have. Linux promises more, and ends the program that uses it.
+uint64_t available_memory() {
+  std::ifstream meminfo("/proc/meminfo");
+  uint64_t available = 0;
+  std::string name, rest;
+  for (uint64_t kilobytes; meminfo >> name >> kilobytes && std::getline(meminfo, rest);) {
+    if (name == "MemAvailable:" || name == "SwapFree:") available += kilobytes << 10;
+  }
+  return available ? available : UINT64_MAX;
+}
+
 }  // namespace
 
-Plan::Plan(Device& device, const Superblock& super)
-    : super_(super), physmap_(super.nblocks, FREE), places_(super.nblocks) {
-  physmap_[0] = 0;
-  if (super.block0 != 0) claim(super.block0, 0);
-  const bool all_placed = super.nextgroup == NO_BLOCK;
+Plan::Plan(Device& device, const Superblock& super) : super_(super), used_(super.nblocks) {
+  used_[0] = true;
   group_ = SIZE_MAX;
   std::vector<int32_t> words(super.bsize / 4);
   for (int32_t block = super.indexhead; block != NO_BLOCK; block = words[0]) {
-    // At the end the index blocks are cleared one by one, the last one first.
-    if (block == 0 && all_placed) break;
-    claim(block, super.nblocks + index_.size());
+    claim(block);
     device.read(uint64_t(super.bsize) * block, std::as_writable_bytes(std::span(words)));
     if (block == super.nextgroup) group_ = index_.size();
-    index_.push_back({block, block, chunks_.size()});
-    if (!all_placed) load_chunks(words);
+    index_.push_back({block, chunks_.size()});
+    load_chunks(words);
   }
-  if (all_placed) group_ = index_.size();
   if (group_ == SIZE_MAX) refuse();
+  load_places(device);
+  keep_superblocks_clear();
 }
 
-void Plan::claim(int32_t block, Content content) {
+void Plan::claim(int32_t block) {
   if (block >= super_.nblocks)
     throw std::runtime_error("block " + std::to_string(block) + " lies beyond the image's end");
-  if (block < 0 || !is_free(block)) refuse();
-  physmap_[block] = content;
+  if (block < 0 || used_[block]) refuse();
+  used_[block] = true;
 }
 
 void Plan::load_chunks(const std::vector<int32_t>& words) {
@@ -45,30 +54,86 @@ void Plan::load_chunks(const std::vector<int32_t>& words) {
     at += HEADER_WORDS;
     const int32_t lowest = chunks_.empty() ? 1 : chunks_.back().first + chunks_.back().count;
     if (count < 0 || count > end - at || first < lowest || first > super_.nblocks - count) refuse();
-    chunks_.push_back({first, count, static_cast<uint32_t>(index_.size() - 1), at * 4});
-    for (int32_t logical = first; logical < first + count; ++logical) {
-      places_[logical] = words[at++];
-      claim(places_[logical], logical);
-      if (group_ == SIZE_MAX && places_[logical] != logical) refuse();  // of a group that is done
+    chunks_.push_back(
+        {first, count, static_cast<uint32_t>(index_.size() - 1), at * 4, first_index_});
+    first_index_ += count;
+    at += count;
+  }
+}
+
+void Plan::load_places(Device& device) {
+  const uint64_t count = first_index_ + index_.size();
+  try {
+    if (Contents::bytes(count) > available_memory()) throw std::bad_alloc();
+    contents_.emplace(count);
+  } catch (const std::bad_alloc&) {
+    throw std::runtime_error(
+        "out of memory: " + std::to_string((Contents::bytes(count) >> 20) + 1) +
+        " MB more are needed");
+  }
+  if (super_.block0 != 0) {
+    claim(super_.block0);
+    contents_->put(0, super_.block0);
+  }
+  std::vector<int32_t> places;
+  for (size_t i = 0; i < index_.size(); ++i) {
+    contents_->put(first_index_ + i, index_[i].block);
+    for (const Chunk& chunk : chunks_of(i)) {
+      places.resize(chunk.count);
+      device.read(uint64_t(super_.bsize) * index_[i].block + chunk.offset,
+                  std::as_writable_bytes(std::span(places)));
+      for (int32_t j = 0; j < chunk.count; ++j) {
+        claim(places[j]);
+        if (places[j] == chunk.first + j) {
+          contents_->settle(chunk.content + j, places[j]);
+        } else if (i >= group_ || is_kept(chunk.first + j)) {
+          contents_->put(chunk.content + j, places[j]);
+        } else {
+          refuse();
+        }
+      }
     }
   }
 }
 
-std::span<const Plan::Chunk> Plan::chunks_of_group() const {
-  const size_t begin = index_[group_].chunks;
-  const size_t end = group_ + 1 < index_.size() ? index_[group_ + 1].chunks : chunks_.size();
+void Plan::keep_superblocks_clear() {
+  // A device that was begun without them may have no room for that any more.
+  const bool is_new = super_.nextgroup == super_.indexhead;
+  for (size_t i = 0; i < std::size(SUPERBLOCKS); ++i) {
+    const uint64_t block = SUPERBLOCKS[i] / super_.bsize;
+    if (super_.has_kept != REMAP_MAGIC) {
+      const bool is_clear = is_new && block < used_.size() && !used_[block];
+      super_.kept[i] = block == 0 || is_clear ? 0 : NO_BLOCK;
+    }
+    if (super_.kept[i] != NO_BLOCK && block != 0) claim(static_cast<int32_t>(block));
+  }
+  super_.has_kept = REMAP_MAGIC;
+}
+
+bool Plan::is_kept(int32_t logical) const {
+  for (size_t i = 0; i < std::size(SUPERBLOCKS); ++i) {
+    if (SUPERBLOCKS[i] / super_.bsize == static_cast<uint64_t>(logical))
+      return super_.has_kept == REMAP_MAGIC && super_.kept[i] != NO_BLOCK;
+  }
+  return false;
+}
+
+std::span<const Plan::Chunk> Plan::chunks_of(size_t group) const {
+  const size_t begin = index_[group].chunks;
+  const size_t end = group + 1 < index_.size() ? index_[group + 1].chunks : chunks_.size();
   return std::span(chunks_).subspan(begin, end - begin);
 }
 
 int32_t Plan::first_of_group() const {
-  const auto chunks = chunks_of_group();
+  const auto chunks = chunks_of(group_);
   return chunks.empty() ? 0 : chunks[0].first;
 }
 
-std::vector<int32_t> Plan::index_blocks() const {
-  std::vector<int32_t> blocks;
-  for (const IndexBlock& ip : index_) blocks.push_back(ip.block);
-  return blocks;
+int32_t Plan::place(int32_t logical) const {
+  if (logical == 0) return super_.block0;
+  const auto behind = std::ranges::upper_bound(chunks_, logical, {}, &Chunk::first);
+  if (behind == chunks_.begin() || logical >= behind[-1].first + behind[-1].count) return 0;
+  return contents_->place(behind[-1].content + (logical - behind[-1].first));
 }
 
 bool Plan::is_available(int32_t block) const {
@@ -83,27 +148,45 @@ int32_t Plan::alloc_temp() {
 }
 
 void Plan::vacate(int32_t block) {
-  physmap_[block] = FREE;
+  used_[block] = false;
   reserved2_.insert(block);
   lowest_free_ = std::min(lowest_free_, block);
 }
 
-void Plan::put(Content content, int32_t block) {
-  physmap_[block] = content;
-  if (content == 0) {
-    super_.block0 = block;
-  } else if (content >= static_cast<Content>(super_.nblocks)) {
-    moved_.push_back(content - super_.nblocks);
-    index_[moved_.back()].newblock = block;
+/// A block that a chunk names: at its target it stays.
+void Plan::put_entry(const Chunk& chunk, uint32_t content, int32_t block) {
+  const auto i = static_cast<int32_t>(content - chunk.content);
+  used_[block] = true;
+  if (block == chunk.first + i) {
+    contents_->settle(content, block);
   } else {
-    const auto logical = static_cast<int32_t>(content);
-    places_[logical] = block;
-    const auto behind =
-        std::upper_bound(chunks_.begin(), chunks_.end(), logical,
-                         [](int32_t value, const Chunk& chunk) { return value < chunk.first; });
-    const Chunk& chunk = behind[-1];
-    logs_.fixrec.push_back(
-        {index_[chunk.index_block].block, chunk.offset + (logical - chunk.first) * 4, block});
+    contents_->put(content, block);
+  }
+  logs_.fixrec.push_back({index_[chunk.index_block].block, chunk.offset + i * 4, block});
+}
+
+/// Makes room on a target, from which another block goes to its own target, or else to the block
+/// that the group leaves for it.
+void Plan::evict(uint32_t content, int32_t from, int32_t vacated) {
+  const auto behind = std::ranges::upper_bound(chunks_, content, {}, &Chunk::content);
+  const bool is_entry = content > 0 && content < first_index_;
+  if (is_entry) {
+    const int32_t target = behind[-1].first + static_cast<int32_t>(content - behind[-1].content);
+    if (is_available(target)) {
+      logs_.moverec0.push_back({from, target});
+      vacate(vacated);
+      return put_entry(behind[-1], content, target);
+    }
+  }
+  const int32_t temporary = alloc_temp();
+  logs_.moverec0.push_back({from, temporary});
+  logs_.moverec2.push_back({temporary, vacated});
+  if (is_entry) return put_entry(behind[-1], content, vacated);
+  contents_->put(content, vacated);
+  if (content == 0) {
+    super_.block0 = vacated;
+  } else {
+    moved_.push_back(content - first_index_);
   }
 }
 
@@ -115,47 +198,49 @@ void Plan::plan_group() {
   while (lowest_free_ < super_.nblocks && !is_free(lowest_free_)) ++lowest_free_;
   cursor_ = lowest_free_;
 
-  std::vector<int32_t> targets;
-  for (const Chunk& chunk : chunks_of_group()) {
-    for (int32_t i = 0; i < chunk.count; ++i) targets.push_back(chunk.first + i);
+  struct Entry {
+    const Chunk& chunk;
+    uint32_t content;
+    int32_t target;
+  };
+  std::vector<Entry> entries;
+  for (const Chunk& chunk : chunks_of(group_)) {
+    for (int32_t i = 0; i < chunk.count; ++i) {
+      if (is_kept(chunk.first + i)) continue;
+      entries.push_back({chunk, chunk.content + i, chunk.first + i});
+      reserved_.insert(chunk.first + i);
+    }
   }
-  reserved_.insert(targets.begin(), targets.end());
 
   // What the group itself has on its targets is parked.
-  for (const int32_t target : targets) {
-    const int32_t place = places_[target];
+  for (const auto& [chunk, content, target] : entries) {
+    const int32_t place = contents_->place(content);
     if (place == target || !reserved_.contains(place)) continue;
     const int32_t temporary = alloc_temp();
     logs_.moverec0.push_back({place, temporary});
     vacate(place);
-    physmap_[temporary] = target;
-    places_[target] = temporary;
+    used_[temporary] = true;
+    contents_->settle(content, temporary);
   }
 
-  for (const int32_t target : targets) {
-    const int32_t place = places_[target];
+  for (const auto& [chunk, content, target] : entries) {
+    const int32_t place = contents_->place(content);
     if (place == target) continue;
     logs_.moverec1.push_back({place, target});
-    const Content occupant = physmap_[target];
-    put(target, target);
-    if (occupant == FREE) {
+    const uint32_t occupant = contents_->at(target);
+    put_entry(chunk, content, target);
+    if (occupant == Contents::NOTHING) {
       vacate(place);
-    } else if (occupant < static_cast<Content>(super_.nblocks) && is_available(occupant)) {
-      logs_.moverec0.push_back({target, static_cast<int32_t>(occupant)});
-      vacate(place);
-      put(occupant, static_cast<int32_t>(occupant));
     } else {
-      const int32_t temporary = alloc_temp();
-      logs_.moverec0.push_back({target, temporary});
-      logs_.moverec2.push_back({temporary, place});
-      put(occupant, place);
+      evict(occupant, target, place);
     }
   }
 
+  const auto place_of_index = [&](uint32_t i) { return contents_->place(first_index_ + i); };
   for (const uint32_t i : moved_) {
-    if (i > 0) logs_.fixrec.push_back({index_[i - 1].block, 0, index_[i].newblock});
+    if (i > 0) logs_.fixrec.push_back({index_[i - 1].block, 0, place_of_index(i)});
   }
-  for (const uint32_t i : moved_) index_[i].block = index_[i].newblock;
+  for (const uint32_t i : moved_) index_[i].block = place_of_index(i);
 
   ++group_;
   super_.indexhead = index_[0].block;

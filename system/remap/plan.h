@@ -2,10 +2,12 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <unordered_set>
 #include <vector>
 
+#include "system/remap/contents.h"
 #include "system/remap/device.h"
 #include "system/remap/format.h"
 
@@ -30,7 +32,8 @@ struct Logs {
 /// The index, as it will be after the groups planned so far. It only reads from the device.
 class Plan {
  public:
-  /// Loads the index of a device without pending logs. Throws when anything in it is damaged.
+  /// Loads the index of a device without pending logs. Throws when anything in it is damaged, or
+  /// when there isn't enough memory.
   Plan(Device& device, const Superblock& super);
 
   /// False after the last group.
@@ -44,43 +47,45 @@ class Plan {
   /// What is to be committed with these logs.
   const Superblock& super() const { return super_; }
 
-  /// Holds nothing that is needed.
-  bool is_free(int32_t block) const { return physmap_[block] == FREE; }
-  /// Where the index blocks are, in the order of their chain.
-  std::vector<int32_t> index_blocks() const;
+  /// Holds nothing that is needed, and isn't kept clear.
+  bool is_free(int32_t block) const { return !used_[block]; }
+  /// Where a block of the image is; 0 for a hole.
+  int32_t place(int32_t logical) const;
 
  private:
-  /// What a physical block holds: a block of the image by its number, or index block n as
-  /// `nblocks` + n.
-  using Content = uint32_t;
-  static constexpr Content FREE = UINT32_MAX;
-
   struct IndexBlock {
-    int32_t block;     ///< where it is before the group's moves
-    int32_t newblock;  ///< and after them
-    size_t chunks;     ///< its first one in `chunks_`
+    int32_t block;  ///< where it is before the group's moves
+    size_t chunks;  ///< its first one in `chunks_`
   };
   struct Chunk {
     int32_t first, count;
     uint32_t index_block;
-    int32_t offset;  ///< of its first entry in the index block, in bytes
+    int32_t offset;    ///< of its first entry in the index block, in bytes
+    uint32_t content;  ///< its first one in `contents_`
   };
 
-  void claim(int32_t block, Content content);
+  void claim(int32_t block);
   void load_chunks(const std::vector<int32_t>& words);
-  std::span<const Chunk> chunks_of_group() const;
+  void load_places(Device& device);
+  void keep_superblocks_clear();
+  bool is_kept(int32_t logical) const;
+  std::span<const Chunk> chunks_of(size_t group) const;
   bool is_available(int32_t block) const;
   int32_t alloc_temp();
   void vacate(int32_t block);
-  void put(Content content, int32_t block);
+  void put_entry(const Chunk& chunk, uint32_t content, int32_t block);
+  void evict(uint32_t content, int32_t from, int32_t vacated);
   void store_logs();
 
   Superblock super_;
-  std::vector<Content> physmap_;
-  std::vector<int32_t> places_;  ///< of the image's blocks
+  std::vector<bool> used_;  ///< by block
   std::vector<IndexBlock> index_;
   std::vector<Chunk> chunks_;  ///< in the order of the image
-  size_t group_;               ///< the next one, as a number in `index_`
+  /// The image's first block, then its other blocks as the chunks name them, then the index blocks.
+  /// What has come to its target is no longer found by its place.
+  std::optional<Contents> contents_;
+  uint32_t first_index_ = 1;  ///< content
+  size_t group_;              ///< the next one, as a number in `index_`
 
   Logs logs_;
   std::unordered_set<int32_t> reserved_;   ///< the group's targets

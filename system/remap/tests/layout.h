@@ -38,7 +38,10 @@ inline void MakeLayout(std::mt19937& random, int32_t bsize, int32_t piece, doubl
     return block;
   };
 
-  Superblock super = {REMAP_MAGIC, NO_LOG, bsize, nblocks, 0, 0, 0, {}, {}};
+  Superblock super = {};
+  super.magic = REMAP_MAGIC;
+  super.bsize = bsize;
+  super.nblocks = nblocks;
   std::vector<std::vector<int32_t>> index = {{0}};
   size_t header = 0;  // of the chunk that goes on
   bool is_hole = false;
@@ -74,5 +77,5 @@ inline void MakeLayout(std::mt19937& random, int32_t bsize, int32_t piece, doubl
     std::memcpy(&device[size_t(next) * bsize], block->data(), bsize);
   }
   super.indexhead = super.nextgroup = next;
-  std::memcpy(device.data(), &super, sizeof super);
+  std::memcpy(device.data(), &super, SEED_SIZE);
 }

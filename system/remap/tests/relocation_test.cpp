@@ -68,6 +68,7 @@ std::string Relocate(Disk& disk) {
 Superblock ReadSuperblock(const std::string& device) {
   Superblock super;
   std::memcpy(&super, device.data(), sizeof super);
+  if (super.magic != REMAP_MAGIC) std::memcpy(&super, &device[SUPERBLOCKS[0]], sizeof super);
   return super;
 }
 
@@ -90,13 +91,13 @@ TEST(Relocation, CompletesAfterAPowerCutAtAnyWrite) {
     ASSERT_TRUE(whole.content == layout.image);
 
     std::string written = layout.device, synced = written;
-    int32_t block0 = 0;
+    int32_t last = 0;  // where the sector waits that is written last
     const auto expect_completion = [&](const std::string& device) {
       ++cuts;
       Disk rest(device);
       const std::string message = Relocate(rest);
-      if (message == "wrong superblock signature") {  // only block0's old place is left to clear
-        rest.content.replace(block0 * BSIZE, BSIZE, BSIZE, '\0');
+      if (message == "wrong superblock signature") {  // only that is left to clear
+        rest.content.replace(last * BSIZE, BSIZE, BSIZE, '\0');
       } else {
         ASSERT_EQ(message, "");
       }
@@ -104,7 +105,8 @@ TEST(Relocation, CompletesAfterAPowerCutAtAnyWrite) {
     };
     for (size_t i = 0, last_sync = 0; i < whole.writes.size(); ++i) {
       const auto& [offset, bytes] = whole.writes[i];
-      if (ReadSuperblock(written).magic == REMAP_MAGIC) block0 = ReadSuperblock(written).block0;
+      if (const Superblock super = ReadSuperblock(written); super.magic == REMAP_MAGIC)
+        last = super.kept[0] > 0 ? super.kept[0] : super.block0;
       if (bytes.empty()) {
         // Of what was not synced yet, the disk may have any sectors.
         std::string mixed = synced;

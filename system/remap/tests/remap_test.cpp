@@ -1,27 +1,44 @@
 // The three programs on a loop device, as a user would call them.
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <climits>
+#include <cstdio>
 #include <fstream>
 #include <numeric>
 #include <random>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
 #include "support/command.h"
 #include "support/scratch_folder.h"
+#include "system/remap/relocation.h"
 
 using testing::EndsWith;
 using testing::StartsWith;
 
 namespace {
 
+/// Loses its power after so many writes.
+class FailingFile : public File {
+ public:
+  FailingFile(const std::string& path, int writes)
+      : File("opening", path.c_str(), O_RDWR), left(writes) {}
+  void write(uint64_t offset, std::span<const std::byte> bytes) override {
+    if (left-- == 0) throw std::runtime_error("power cut");
+    File::write(offset, bytes);
+  }
+  int left;
+};
+
 /// A loop device with a file system on it, mounted on "m".
 class LoopDevice {
  public:
-  explicit LoopDevice(const std::string& mke2fs_options) {
-    Expect("truncate -s 20001K disk; /sbin/mke2fs -q " + mke2fs_options + R"( disk; mkdir m
+  explicit LoopDevice(const std::string& mke2fs_options, const std::string& size = "20001K") {
+    Expect("truncate -s " + size + " disk; /sbin/mke2fs -q " + mke2fs_options + R"( disk; mkdir m
       /sbin/losetup -f --show disk >loop; mount $(cat loop) m)");
   }
   ~LoopDevice() { Run("umount m; /sbin/losetup -d $loop"); }
@@ -34,6 +51,8 @@ class LoopDevice {
     EXPECT_EQ(outcome.output, output) << line;
     EXPECT_EQ(outcome.status, 0) << line;
   }
+
+  std::string path(const std::string& name) const { return scratch_.path(name); }
 
   /// Copies the image block by block in any order, so that it lies all over the device.
   void Scatter() const {
@@ -93,6 +112,37 @@ TEST(Remap, TurnsADeviceIntoAnImage) {
     device.Expect("/sbin/e2fsck -fn $loop >report 2>&1 || cat report");
     device.Expect("/sbin/debugfs -R 'cat numbers' $loop 2>/dev/null | cmp - files/numbers");
   }
+}
+
+TEST(Remap, HidesAHalfDoneDeviceFromOtherSystems) {
+  if (!house::IsRoot()) GTEST_SKIP();
+  std::FILE* const nowhere = std::fopen("/dev/null", "w");
+  for (const std::string options : {"-t ext2 -b 1024", "-t ext3 -b 4096", "-t ext4 -b 4096"}) {
+    SCOPED_TRACE(options);
+    const LoopDevice device(options, "140M");  // so large that each has a spare superblock
+    device.Expect(
+        "Imagespan $loop m/image; mkdir files; cp /bin/bash files; /sbin/mke2fs -q " + options +
+        " -d files m/image; sync m/image; cp m/image image; Mapseed m/image m/index super");
+    device.Expect("umount m; dd if=super of=disk conv=notrunc status=none; cp disk half");
+    FailingFile whole(device.path("half"), INT_MAX);
+    relocate(whole, nowhere);
+    const int writes = INT_MAX - whole.left;
+
+    // The last ones but one, before a spare superblock is in place.
+    for (const int cut : {5, writes / 3, writes / 2, writes * 2 / 3, writes - 8}) {
+      SCOPED_TRACE(cut);
+      device.Expect("cp disk half");
+      FailingFile half(device.path("half"), cut);
+      EXPECT_THROW(relocate(half, nowhere), std::runtime_error);
+      device.Expect(R"(PATH=$PATH:/sbin
+        for tool in "blkid -p half" "e2fsck -fp half" "e2fsck -fy half" "mount half m"; do
+          $tool >/dev/null 2>&1 && echo "$tool"; done; true)");
+      half.left = INT_MAX;
+      relocate(half, nowhere);
+      device.Expect("cmp -n $(stat -c %s image) image half");
+    }
+  }
+  std::fclose(nowhere);
 }
 
 TEST(Remap, SaysWhatIsWrong) {
