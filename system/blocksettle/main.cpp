@@ -1,9 +1,6 @@
 // Defragments an unmounted Minix file system in place, and shows the device meanwhile.
 
 #include <fcntl.h>
-#include <linux/loop.h>
-#include <sys/file.h>
-#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -11,13 +8,13 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
 #include <memory>
 #include <optional>
 #include <string>
 #include <system_error>
 
 #include "basics/number_text.h"
+#include "basics/standard_descriptors.h"
 #include "system/blocksettle/failure.h"
 #include "system/blocksettle/screen.h"
 #include "system/blocksettle/settle.h"
@@ -34,7 +31,8 @@ const char* program_name;
                "  -r : read_only (testing) mode (implies -s)\n"
                "  -s : show summary information\n"
                "  -v : verbose (-vv is even more so)\n"
-               "  -n : runs without a picture\n",
+               "  -n : runs without a picture\n"
+               "Make a backup first: a power cut in the middle mixes files up.\n",
                program_name);
   std::exit(1);
 }
@@ -58,30 +56,6 @@ class Lines : public Display {
   }
 };
 
-/// Whether a mounted file system lies on the device, or on a loop device in front of this file.
-bool is_mounted(const char* path) {
-  struct stat wanted;
-  if (stat(path, &wanted) != 0) return false;
-  std::ifstream mounts("/proc/self/mounts");
-  for (std::string source, rest; mounts >> source && std::getline(mounts, rest);) {
-    struct stat status;
-    if (source[0] != '/' || stat(source.c_str(), &status) != 0 || !S_ISBLK(status.st_mode))
-      continue;
-    if (S_ISBLK(wanted.st_mode) && status.st_rdev == wanted.st_rdev) return true;
-    const int device = open(source.c_str(), O_RDONLY | O_CLOEXEC);
-    loop_info64 loop;
-    const bool is_loop = ioctl(device, LOOP_GET_STATUS64, &loop) == 0;
-    close(device);
-    if (is_loop && loop.lo_device == wanted.st_dev && loop.lo_inode == wanted.st_ino) return true;
-  }
-  return false;
-}
-
-int refuse_mounted(const char* path) {
-  std::fprintf(stderr, "Cannot work on a mounted device: %s\n", path);
-  return 2;
-}
-
 /// "-" is standard input.
 std::string read_list(const std::string& path) {
   std::FILE* const file = path == "-" ? stdin : std::fopen(path.c_str(), "r");
@@ -104,15 +78,8 @@ void take_keys_from_terminal() {
 
 /// Answers nothing when somebody else has it.
 std::unique_ptr<File> open_device(const char* path, bool is_read_only) try {
-  struct stat status;
-  const bool is_device = stat(path, &status) == 0 && S_ISBLK(status.st_mode);
-  const int flags = is_read_only ? O_RDONLY : O_RDWR | (is_device ? O_EXCL : 0);
-  auto device = std::make_unique<File>("opening", path, flags);
-  // O_EXCL means nothing for an image in a file, and a second run would destroy it.
-  if (!is_read_only && !is_device && flock(device->descriptor(), LOCK_EX | LOCK_NB) != 0 &&
-      errno == EWOULDBLOCK)
-    return nullptr;
-  return device;
+  if (is_read_only) return std::make_unique<File>("opening", path, O_RDONLY);
+  return std::make_unique<OwnDevice>(path);
 } catch (const std::system_error& error) {
   if (error.code().value() == EBUSY) return nullptr;
   throw Failure{"unable to open '" + std::string(path) + "'"};
@@ -128,7 +95,10 @@ void fill_holes(const File& image, uint64_t size) {
 
 int run(const char* path, const Settings& settings, bool shows_picture, Signals& signals) {
   const auto device = open_device(path, settings.is_read_only);
-  if (!device) return refuse_mounted(path);
+  if (!device) {
+    std::fprintf(stderr, "Cannot work on a mounted device: %s\n", path);
+    return 2;
+  }
   FileSystem files(*device);
 
   std::unique_ptr<Display> display;
@@ -152,12 +122,7 @@ int run(const char* path, const Settings& settings, bool shows_picture, Signals&
 
 int main(int argc, char** argv) {
   program_name = argv[0];
-  // Else the device could become standard error, and messages be written to it.
-  int descriptor;
-  do {
-    descriptor = open("/dev/null", O_RDWR);
-  } while (descriptor >= 0 && descriptor <= STDERR_FILENO);
-  close(descriptor);
+  OpenStandardDescriptors();
 
   Settings settings;
   bool shows_picture = true, shows_version = false;
@@ -208,7 +173,6 @@ int main(int argc, char** argv) {
   }
 
   const char* const path = argv[optind];
-  if (!settings.is_read_only && is_mounted(path)) return refuse_mounted(path);
   Signals signals;
   try {
     if (list) settings.priorities = read_list(*list);

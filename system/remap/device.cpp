@@ -2,11 +2,14 @@
 
 #include <fcntl.h>
 #include <linux/fs.h>
+#include <linux/loop.h>
+#include <sys/file.h>
 #include <sys/ioctl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
-#include <string>
+#include <filesystem>
 #include <system_error>
 
 namespace {
@@ -15,6 +18,11 @@ template <typename Result>
 Result checked(Result result, const std::string& call) {
   if (result < 0) throw std::system_error(errno, std::generic_category(), call);
   return result;
+}
+
+bool is_block_device(const char* path) {
+  struct stat status;
+  return stat(path, &status) == 0 && S_ISBLK(status.st_mode);
 }
 
 }  // namespace
@@ -64,4 +72,33 @@ int32_t File::block_size() const {
   int size = 0;
   checked(ioctl(descriptor_, FIGETBSZ, &size), "FIGETBSZ");
   return size;
+}
+
+std::vector<std::string> loop_devices(const File& file) {
+  struct stat wanted;
+  checked(fstat(file.descriptor(), &wanted), "fstat");
+  std::vector<std::string> devices;
+  std::error_code ignored;
+  for (const auto& entry : std::filesystem::directory_iterator("/dev", ignored)) {
+    if (!entry.path().filename().string().starts_with("loop") || !entry.is_block_file(ignored))
+      continue;
+    const int device = open(entry.path().c_str(), O_RDONLY | O_CLOEXEC);
+    loop_info64 loop;
+    const bool is_used = ioctl(device, LOOP_GET_STATUS64, &loop) == 0;
+    close(device);
+    if (is_used && loop.lo_device == wanted.st_dev && loop.lo_inode == wanted.st_ino)
+      devices.push_back(entry.path());
+  }
+  return devices;
+}
+
+// O_EXCL refuses a device that is in use, and means nothing for a file.
+OwnDevice::OwnDevice(const char* path)
+    : File("opening", path, O_RDWR | (is_block_device(path) ? O_EXCL : 0)) {
+  if (is_block_device(path)) return;
+  if (flock(descriptor(), LOCK_EX | LOCK_NB) != 0)
+    throw std::system_error(errno == EWOULDBLOCK ? EBUSY : errno, std::generic_category(),
+                            std::string("another program is at work on '") + path + "'");
+  for (const std::string& loop : loop_devices(*this))
+    File("opening", loop.c_str(), O_RDONLY | O_EXCL);
 }

@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string>
+#include <vector>
 
 /// A device, or its image in a file. What fails throws std::system_error, with the call's name.
 class Device {
@@ -40,4 +42,15 @@ class File : public Device {
 
  private:
   const int descriptor_;
+};
+
+/// The loop devices that have the file open.
+std::vector<std::string> loop_devices(const File& file);
+
+/// A device, or its image in a file, to be written to while nobody else has it: one that is
+/// mounted, also through a loop device, or that another of these programs works on, fails with
+/// EBUSY.
+class OwnDevice : public File {
+ public:
+  explicit OwnDevice(const char* path);
 };

@@ -100,6 +100,9 @@ int main(int argc, char** argv) try {
   const File image("opening", argv[1], O_RDONLY);
   refuse_same(argv[1], argv[2]);
   refuse_same(argv[1], argv[3]);
+  // Through one, what isn't written back yet would be recorded as holes.
+  if (const auto loops = loop_devices(image); !loops.empty())
+    throw std::runtime_error(std::string("'") + argv[1] + "' is in use by " + loops[0]);
   Superblock super = {};
   super.magic = REMAP_MAGIC;
   super.bsize = image.block_size();

@@ -21,9 +21,20 @@ uint64_t available_memory() {
   return available ? available : UINT64_MAX;
 }
 
+/// Calls `make`, which takes so much memory.
+template <typename Make>
+void allocate(uint64_t bytes, const Make& make) try {
+  if (bytes > available_memory()) throw std::bad_alloc();
+  make();
+} catch (const std::bad_alloc&) {
+  throw std::runtime_error("out of memory: " + std::to_string((bytes >> 20) + 1) +
+                           " MB more are needed");
+}
+
 }  // namespace
 
-Plan::Plan(Device& device, const Superblock& super) : super_(super), used_(super.nblocks) {
+Plan::Plan(Device& device, const Superblock& super) : super_(super) {
+  allocate(super.nblocks / 8, [&] { used_.resize(super.nblocks); });
   used_[0] = true;
   group_ = SIZE_MAX;
   std::vector<int32_t> words(super.bsize / 4);
@@ -63,14 +74,7 @@ void Plan::load_chunks(const std::vector<int32_t>& words) {
 
 void Plan::load_places(Device& device) {
   const uint64_t count = first_index_ + index_.size();
-  try {
-    if (Contents::bytes(count) > available_memory()) throw std::bad_alloc();
-    contents_.emplace(count);
-  } catch (const std::bad_alloc&) {
-    throw std::runtime_error(
-        "out of memory: " + std::to_string((Contents::bytes(count) >> 20) + 1) +
-        " MB more are needed");
-  }
+  allocate(Contents::bytes(count), [&] { contents_.emplace(count); });
   if (super_.block0 != 0) {
     claim(super_.block0);
     contents_->put(0, super_.block0);

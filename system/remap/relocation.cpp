@@ -293,6 +293,7 @@ void Relocation::clear_index() {
     device_.sync();
   }
 }
+
 /// A sector of the image's first blocks, from where they wait.
 void Relocation::place_sector(uint64_t at) {
   const int32_t copy = at < offset(1) ? super_.block0 : super_.kept[0];

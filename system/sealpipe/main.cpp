@@ -2,12 +2,11 @@
 // a plain service or a local program. It serves the connection that inetd gives it, or, with -d,
 // every connection to a port.
 
-#include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <cstdlib>
 
+#include "basics/standard_descriptors.h"
 #include "system/sealpipe/connection.h"
 #include "system/sealpipe/daemon.h"
 #include "system/sealpipe/log.h"
@@ -16,14 +15,6 @@
 #include "system/sealpipe/waiting.h"
 
 namespace {
-
-/// A socket must not become standard output by accident.
-void open_standard_descriptors() {
-  int descriptor;
-  while ((descriptor = open("/dev/null", O_RDWR)) >= 0 && descriptor <= STDERR_FILENO) {
-  }
-  close(descriptor);
-}
 
 void check_pem_file(const char* name) {
   struct stat status;
@@ -37,7 +28,7 @@ void check_pem_file(const char* name) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  open_standard_descriptors();
+  OpenStandardDescriptors();
   catch_signals();
   read_options(argc, argv);
   open_log();

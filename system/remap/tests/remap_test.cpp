@@ -98,10 +98,6 @@ TEST(Remap, TurnsADeviceIntoAnImage) {
     device.Scatter();
     device.Expect("Mapseed m/image m/index super; cmp image m/image");
 
-    const auto refused = device.Run("Overlayer $loop");
-    EXPECT_EQ(refused.status, 1);
-    EXPECT_THAT(refused.output, EndsWith(": Device or resource busy\n"));
-
     device.Expect("umount m; dd if=super of=$loop conv=notrunc status=none");
     const auto outcome = device.Run("Overlayer $loop");
     EXPECT_EQ(outcome.status, 0);
@@ -143,6 +139,27 @@ TEST(Remap, HidesAHalfDoneDeviceFromOtherSystems) {
     }
   }
   std::fclose(nowhere);
+}
+
+TEST(Remap, RefusesWhatIsInUse) {
+  if (!house::IsRoot()) GTEST_SKIP();
+  const LoopDevice device("");
+  device.Expect(
+      "Imagespan $loop m/image; /sbin/mke2fs -q m/image; mkdir inner; mount m/image inner");
+  const auto seeded = device.Run("Mapseed m/image m/index super");
+  EXPECT_EQ(seeded.status, 1);
+  EXPECT_THAT(seeded.output,
+              testing::ContainsRegex("Mapseed: 'm/image' is in use by /dev/loop[0-9]+\n"));
+  device.Expect("umount inner; test ! -e m/index");
+
+  for (const std::string name : {"$loop", "disk"}) {
+    const auto refused = device.Run("Overlayer " + name);
+    EXPECT_EQ(refused.status, 1);
+    EXPECT_THAT(refused.output,
+                testing::ContainsRegex("opening '/dev/loop[0-9]+': Device or resource busy\n"));
+  }
+  EXPECT_EQ(device.Run("truncate -s 1M copy; flock copy Overlayer copy").output,
+            "Overlayer: another program is at work on 'copy': Device or resource busy\n");
 }
 
 TEST(Remap, SaysWhatIsWrong) {
