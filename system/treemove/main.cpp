@@ -1,9 +1,11 @@
 // Moves a folder with all that is in it, also to another disk, and keeps the owners and modes of
 // its folders.
 
+#include <fcntl.h>
 #include <ftw.h>
 #include <getopt.h>
 #include <spawn.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -15,6 +17,7 @@
 #include <filesystem>
 #include <set>
 #include <string>
+#include <system_error>
 #include <vector>
 
 namespace {
@@ -42,38 +45,142 @@ void set_mode(const std::string& folder, mode_t mode) {
   if (chmod(folder.c_str(), mode) != 0) report("Could not set mode of %s: %s\n", folder, errno);
 }
 
+bool exists(const std::string& path) {
+  struct stat status;
+  return lstat(path.c_str(), &status) == 0;
+}
+
+/// Answers an error, or 0. What stands at `destination` already stays there.
+int rename_new(const std::string& path, const std::string& destination) {
+  if (renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, destination.c_str(), RENAME_NOREPLACE) == 0)
+    return 0;
+  if (errno != EINVAL) return errno;
+  // Some file systems don't know the flag.
+  if (exists(destination)) return EEXIST;
+  return rename(path.c_str(), destination.c_str()) == 0 ? 0 : errno;
+}
+
+/// The folder that a path lies in, with a dot behind it: "a/." of "a/b".
+std::string folder_of(const std::string& path) { return path.substr(0, path.rfind('/') + 1) + '.'; }
+
+/// Where a file from another disk is until it is complete: in a folder beside its destination,
+/// which is named after the folder that it comes from. One run at a time has it. The `mv` that it
+/// started goes on when the run is killed, and keeps it.
+class Workshop {
+ public:
+  Workshop(const std::string& path, const std::string& destination) {
+    struct stat source = {};
+    stat(folder_of(path).c_str(), &source);
+    folder_ = folder_of(destination) + "treemove-" + std::to_string(source.st_dev) + '-' +
+              std::to_string(source.st_ino);
+    file_ = folder_ + '/' + destination.substr(destination.rfind('/') + 1);
+  }
+  ~Workshop() {
+    if (lock_ < 0) return;
+    rmdir(folder_.c_str());
+    close(lock_);
+  }
+  Workshop(const Workshop&) = delete;
+  Workshop& operator=(const Workshop&) = delete;
+
+  /// Waits for another run. False when there is no such folder, and none could be made.
+  bool enter(bool makes) {
+    struct stat status;
+    do {
+      if (makes) mkdir(folder_.c_str(), S_IRWXU);
+      if (lock_ >= 0) close(lock_);
+      lock_ = open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
+    } while (lock_ >= 0 && flock(lock_, LOCK_EX) == 0 && fstat(lock_, &status) == 0 &&
+             status.st_nlink == 0);  // the other one has removed it
+    return lock_ >= 0;
+  }
+  const std::string& folder() const { return folder_; }
+  const std::string& file() const { return file_; }
+
+ private:
+  std::string folder_, file_;
+  int lock_ = -1;
+};
+
+/// Sees to a file that a run which was killed has left, if there is one. `mv` removes the source when
+/// it is complete.
+bool finish_file(const std::string& path, const std::string& destination) {
+  Workshop workshop(path, destination);
+  if (!workshop.enter(false) || !exists(workshop.file())) return false;
+  if (exists(path)) {
+    unlink(workshop.file().c_str());
+  } else if (const int error = rename_new(workshop.file(), destination)) {
+    report("Could not rename %s: %s\n", workshop.file(), error);
+  }
+  return true;
+}
+
+/// What a run that was killed has left: a folder open for its files, and a file without its name.
+void take_over(const std::string& path, const struct stat& source, const std::string& destination,
+               const struct stat& existing) {
+  const mode_t mode = source.st_mode & 07777;
+  if (existing.st_uid == source.st_uid && (existing.st_mode & 07777) == (mode | S_IRWXU) &&
+      mode != (mode | S_IRWXU))
+    closed.push_back({destination, mode});
+  std::error_code ignored;
+  const std::string workshop = Workshop(path + '/', destination + '/').folder();
+  for (const auto& file : std::filesystem::directory_iterator(workshop, ignored)) {
+    const std::string name = '/' + file.path().filename().string();
+    finish_file(path + name, destination + name);
+  }
+}
+
 void make_folder(const char* path, const std::string& destination, const struct stat& status) {
   if (mkdir(destination.c_str(), S_IRWXU) != 0) {
     report("Could not make directory %s: %s\n", destination, errno);
     // Only the user's own TO may be a link to a folder: others can lead anywhere.
     const auto examine = path == from ? stat : lstat;
     struct stat existing;
-    if (examine(destination.c_str(), &existing) != 0 || !S_ISDIR(existing.st_mode))
+    if (examine(destination.c_str(), &existing) == 0 && S_ISDIR(existing.st_mode)) {
+      take_over(path, status, destination, existing);
+    } else {
       unmoved.insert(path);
+    }
     return;
   }
   if (lchown(destination.c_str(), status.st_uid, status.st_gid) != 0)
     report("Could not set owner of %s: %s\n", destination, errno);
-  // At once: when the program is ended early, the next run finds the folder there and leaves it.
+  // At once: when the program is ended early, the next run knows the folder by it.
   const mode_t mode = status.st_mode & 07777;
   set_mode(destination, mode | S_IRWXU);
   if ((mode & S_IRWXU) != S_IRWXU) closed.push_back({destination, mode});
 }
 
-void move_file(const char* path, const std::string& destination) {
-  std::string arguments[] = {"mv", "-T", "--", path, destination};
+/// `mv` keeps owner, times and attributes as far as the other disk can.
+bool run_mv(const std::string& path, const std::string& destination) {
+  std::string arguments[] = {"mv", "-fT", "--", path, destination};
   char* texts[std::size(arguments) + 1] = {};
   for (size_t i = 0; i < std::size(arguments); ++i) texts[i] = arguments[i].data();
   pid_t child;
   if (const int error = posix_spawn(&child, "/bin/mv", nullptr, nullptr, texts, environ)) {
     std::fprintf(stderr, "Could not exec /bin/mv: %s\n", std::strerror(error));
-    failed = true;
-    return;
+    return false;
   }
   int status = 0;
   while (waitpid(child, &status, 0) < 0 && errno == EINTR) {
   }
-  if (status != 0) failed = true;
+  return status == 0;
+}
+
+void move_file(const std::string& path, const std::string& destination) {
+  int error = rename_new(path, destination);
+  if (error == EXDEV && exists(destination)) error = EEXIST;
+  if (error == EXDEV) {
+    Workshop workshop(path, destination);
+    if (!workshop.enter(true)) return report("Could not move to %s: %s\n", destination, errno);
+    if (!run_mv(path, workshop.file())) {
+      failed = true;
+      if (exists(path)) unlink(workshop.file().c_str());
+      return;
+    }
+    error = rename_new(workshop.file(), destination);
+  }
+  if (error) report("Could not move to %s: %s\n", destination, error);
 }
 
 int move_entry(const char* path, const struct stat* status, int type, FTW* place) {
@@ -156,6 +263,7 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "Could not move %s into itself\n", from.c_str());
     return 1;
   }
+  if (!exists(from) && finish_file(from, to)) return failed ? 1 : 0;
   const int walk = nftw(from.c_str(), move_entry, 100, FTW_PHYS);
   for (auto folder = closed.rbegin(); folder != closed.rend(); ++folder)
     set_mode(folder->path, folder->mode);

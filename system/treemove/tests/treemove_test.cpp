@@ -70,3 +70,51 @@ TEST(Treemove, KeepsWhatCannotBeMoved) {
   EXPECT_EQ(run("treemove a"),
             "Usage: treemove [-v] FROM TO\nTry 'treemove --help' for more information.\n1\n");
 }
+
+TEST(Treemove, KeepsWhatIsThereAlready) {
+  const house::ScratchFolder scratch;
+  const auto run = [&](const std::string& line) {
+    return house::Run("cd " + scratch.path() + "; " + line).output;
+  };
+  run("mkdir disk; mount -t tmpfs -o size=100k t disk");
+  for (const std::string to : {"to", "disk/to"}) {
+    SCOPED_TRACE(to);
+    EXPECT_EQ(
+        run("mkdir from " + to + "; echo new >from/take; echo other >from/more; echo old >" + to +
+            "/take; treemove from " + to + "; echo $?; tail -n +1 from/* " + to + "/*; rm -r from"),
+        "Could not make directory " + to + ": File exists\n" + "Could not move to " + to +
+            "/take: File exists\n" +
+            "Could not remove directory from: Directory not empty\n1\n"
+            "==> from/take <==\nnew\n\n==> " +
+            to + "/more <==\nother\n\n==> " + to + "/take <==\nold\n");
+  }
+  // A full disk.
+  EXPECT_EQ(run("mkdir from; head -c 1M /dev/zero >from/take; treemove from disk/new 2>/dev/null; "
+                "echo $?;"
+                "stat -c %s from/take; find disk/new"),
+            "1\n1048576\ndisk/new\n");
+  run("umount disk");
+}
+
+TEST(Treemove, GoesOnAfterItWasKilled) {
+  const house::ScratchFolder scratch;
+  const auto run = [&](const std::string& line) {
+    return house::Run("cd " + scratch.path() + "; " + line).output;
+  };
+  run("mkdir disk; mount -t tmpfs t disk; cp /bin/mv mv");
+  // Killed while the file is copied, and before it has its name.
+  for (const std::string mv : {"head -c 9 \"$3\" >\"$4\"", "./mv \"$@\""}) {
+    SCOPED_TRACE(mv);
+    run("mkdir -p from/closed disk/to/own; echo the whole take >from/closed/take; mkdir from/own; "
+        "chmod 550 from/closed from/own; chmod 711 disk/to/own");
+    scratch.write("killer", "#!/bin/sh\n" + mv + "\nkill -9 $PPID\n");
+    run("chmod +x killer; mount --bind killer /bin/mv; treemove from disk/to; umount /bin/mv");
+    EXPECT_EQ(run("cat disk/to/closed/take"),
+              "cat: disk/to/closed/take: No such file or directory\n");
+    run("treemove from disk/to");
+    EXPECT_EQ(
+        run("cat disk/to/closed/take; find disk/to -printf '%m %f\\n' | sort; ls; rm -r disk/to"),
+        "the whole take\n550 closed\n644 take\n711 own\n755 to\ndisk\nkiller\nmv\n");
+  }
+  run("umount disk");
+}
