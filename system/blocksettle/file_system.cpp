@@ -49,7 +49,7 @@ FileSystem::FileSystem(Device& device) : device_(device) {
        "Unable to read zone map");
   inodes_.resize(inode_blocks() * INODES_PER_BLOCK);
   read(device, inode_table(), std::as_writable_bytes(std::span(inodes_)), "Unable to read inodes");
-  loaded_zones_.resize(zones());
+  owners_.resize(zones());
   if (!has_inode(1)) throw damage("the root inode is not in use");
 }
 
@@ -71,13 +71,13 @@ void FileSystem::check_zone(int zone) const {
   if (zone < first_zone()) fail("Zone nr %d < first_zone.");
   if (zone >= zones()) fail("Zone nr %d > zones.");
   if (!has_zone(zone)) fail("Zone nr %d is marked as free.");
-  if (loaded_zones_[zone]) fail("Zone nr %d is used twice.");
+  if (owners_[zone] != 0) fail("Zone nr %d is used twice.");
 }
 
 void FileSystem::load(int inode) {
-  walk(inode, [this](uint16_t zone, bool is_data) {
+  walk(inode, [this, inode](uint16_t zone, bool is_data) {
     check_zone(zone);
-    loaded_zones_[zone] = true;
+    owners_[zone] = inode;
     if (is_data) return;
     read(device_, zone, std::as_writable_bytes(std::span(indirect_blocks_[zone])),
          text_of("Read error: bad block %d in read_block", zone));
@@ -93,7 +93,8 @@ void FileSystem::redirect(const ZoneMap& places, CheckedDevice& device) {
     const IndirectBlock before = entries;
     redirect_all(entries);
     if (entries != before)
-      device.write_block(zone, std::as_bytes(std::span<const uint16_t, 512>(entries)));
+      device.write_block(zone, std::as_bytes(std::span<const uint16_t, 512>(entries)),
+                         owners_[zone]);
   }
   for (const int inode : loaded_inodes_) redirect_all(inodes_[inode - 1].zones);
   device.write(inode_table(), std::as_bytes(std::span(inodes_)), "Can't write inode");

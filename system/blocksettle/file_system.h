@@ -32,8 +32,8 @@ class FileSystem {
   /// Reads what it takes to walk the zones of an inode. Throws a Failure unless each of them is in
   /// range, marked as used and met for the first time.
   void load(int inode);
-  /// Whether any loaded inode has this zone.
-  bool is_loaded(int zone) const { return loaded_zones_[zone]; }
+  /// The loaded inode that has this zone; 0 for none.
+  int owner(int zone) const { return owners_[zone]; }
 
   /// Calls `visit(zone, is_data)` for each zone of a loaded inode, in the order of the content; an
   /// indirect block comes before what it lists.
@@ -70,6 +70,6 @@ class FileSystem {
   std::vector<uint8_t> inode_map_, zone_map_;
   std::vector<Inode> inodes_;
   std::vector<int> loaded_inodes_;
-  std::vector<bool> loaded_zones_;
+  std::vector<uint16_t> owners_;                       ///< by zone
   std::map<uint16_t, IndirectBlock> indirect_blocks_;  ///< by the zone that they were loaded from
 };

@@ -16,6 +16,7 @@ Mover::Mover(Relocation relocation, int first_zone, int64_t pool_size, int verbo
              Display& display)
     : n2d_map_(std::move(relocation.n2d_map)),
       d2n_map_(std::move(relocation.d2n_map)),
+      owners_(std::move(relocation.owners)),
       first_zone_(first_zone),
       verbose_(verbose),
       display_(display) {
@@ -107,7 +108,7 @@ void Mover::write_selected() {
   display_.draw();
   for (Buffer* const buffer : selected_) {
     const int zone = buffer->dest_zone;
-    if (device_) device_->write_block(zone, buffer->bytes);
+    if (device_) device_->write_block(zone, buffer->bytes, owners_[zone]);
     n2d_map_[zone] = d2n_map_[zone] = zone;
     display_.mark(zone, Mark::DATA);
     free_buffer(buffer);
@@ -151,7 +152,7 @@ void Mover::force() {
     do {
       --block;
     } while (d2n_map_[block] != 0);
-    if (device_) device_->write_block(block, buffer->bytes);
+    if (device_) device_->write_block(block, buffer->bytes, owners_[buffer->dest_zone]);
     n2d_map_[buffer->dest_zone] = block;
     d2n_map_[block] = buffer->dest_zone;
     display_.mark(block, Mark::DATA);

@@ -8,8 +8,9 @@
 
 /// A new place for the content of each zone, seen from both sides.
 struct Relocation {
-  ZoneMap n2d_map;  ///< the block that holds the zone's future content now; 0: none
-  ZoneMap d2n_map;  ///< the zone that the block's present content belongs to; 0: none
+  ZoneMap n2d_map;      ///< the block that holds the zone's future content now; 0: none
+  ZoneMap d2n_map;      ///< the zone that the block's present content belongs to; 0: none
+  ZoneMap owners = {};  ///< the inode that the zone's future content belongs to
 };
 
 struct MoveStatistics {
@@ -52,7 +53,7 @@ class Mover {
   void migrate();
   void force();
 
-  ZoneMap n2d_map_, d2n_map_;
+  ZoneMap n2d_map_, d2n_map_, owners_;
   const int first_zone_, verbose_;
   Display& display_;
   CheckedDevice* device_ = nullptr;

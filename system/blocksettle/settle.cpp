@@ -132,7 +132,7 @@ void Planner::scan() {
   }
   // What no file names may belong to one that fsck can bring back.
   for (int zone = files_.first_zone(); zone < files_.zones(); ++zone) {
-    if (!files_.has_zone(zone) || files_.is_loaded(zone)) continue;
+    if (!files_.has_zone(zone) || files_.owner(zone) != 0) continue;
     is_fixed_[zone] = true;
     display_.mark(zone, Mark::DATA);
   }
@@ -213,7 +213,10 @@ Relocation Planner::relocate(const std::vector<uint16_t>& order) {
     if ((block != 0 && d2n_map[block] != zone) || (dest != 0 && n2d_map[dest] != zone))
       throw Failure{"internal error: the relocation maps differ"};
   }
-  return {std::move(n2d_map), std::move(d2n_map)};
+  auto owners = allocate<uint16_t>(files_.zones(), "Unable to allocate zone maps");
+  std::ranges::transform(n2d_map, owners.begin(),
+                         [this](int block) { return files_.owner(block); });
+  return {std::move(n2d_map), std::move(d2n_map), std::move(owners)};
 }
 
 void show_statistics(const MoveStatistics& statistics, Display& display) {

@@ -242,6 +242,7 @@ bool Copy::run() {
   const Step created = create();
   if (created == FAILED) return undo();
   if (created == GO_ON && !keep_attributes()) is_complete_ = false;
+  if (options_.finish && !options_.finish(path_)) return undo();
   if (put_in_place() == FAILED) return undo();
   remember_created();
   return is_complete_;

@@ -4,6 +4,7 @@
 
 #include <sys/types.h>
 
+#include <functional>
 #include <string>
 
 #include "system/tillbox/backup.h"
@@ -43,6 +44,9 @@ struct copy_options {
   bool update_only = false;    ///< leaves a file alone that is as new as its source
   bool verbose = false;
   bool stdin_is_tty = false;
+  /// Gets the path of each complete copy before that has its name. Answers false when it may not
+  /// get it: then all is as before.
+  std::function<bool(const std::string&)> finish = {};
   NameTable* dest_table = nullptr;    ///< see `new_dest_table`
   NameTable* source_table = nullptr;  ///< see `new_source_table`
 };

@@ -316,10 +316,8 @@ void read_permissions(Settings& settings) {
     if (!changes) fail(0, "invalid mode %s", {settings.mode_text});
     settings.mode = apply_mode(0, *changes, 0);
   }
-  // `strip` must be able to write, and nobody else may see a file before it has its owner. Without
-  // one it can be used from the beginning, even if a signal ends the program too early.
+  // `strip` must be able to write, and nobody else may see a file before it has its owner.
   settings.copying.mode = 0600;
-  if (!settings.owner_name && !settings.group_name) settings.copying.mode |= settings.mode & 0777;
 
   if (settings.owner_name) settings.owner = find_owner(settings.owner_name);
   if (settings.group_name) settings.group = find_group(settings.group_name);
@@ -379,40 +377,42 @@ void give_default_context(const std::string& file) {
   freecon(context);
 }
 
-bool install_file(const Settings& settings, const std::string& source,
-                  const std::string& destination) {
+/// Gives a copy that hasn't its name yet all that the installed file needs.
+bool finish_copy(const Settings& settings, const std::string& copy, const std::string& destination,
+                 const struct stat& source) {
+  if (settings.strips) strip(copy);
+
+  // Whoever else can write to the directory may have put a link there.
+  const int file = safe_open(copy, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+  const char* failure = nullptr;
+  // In this order: a new owner takes set-id bits away.
+  if (file < 0 || fchown(file, settings.owner, settings.group) != 0) {
+    failure = "cannot change ownership of %s";
+  } else if (fchmod(file, settings.mode) != 0) {
+    failure = "cannot change permissions of %s";
+  } else if (settings.copying.keep_times && (settings.strips || !S_ISREG(source.st_mode))) {
+    // The copy of a regular file has its times already, unless `strip` has written to it.
+    const timespec times[] = {source.st_atim, source.st_mtim};
+    if (set_times(file, nullptr, times) != 0) failure = "cannot set time stamps for %s";
+  }
+  if (failure) report(errno, failure, {destination});
+  if (file >= 0) close(file);
+  return !failure;
+}
+
+bool install_file(Settings& settings, const std::string& source, const std::string& destination) {
   struct stat status;
   if (settings.copying.keep_times && stat(source.c_str(), &status) != 0) {
     report(errno, "cannot stat %s", {source});
     return false;
   }
+  settings.copying.finish = [&](const std::string& copy) {
+    return finish_copy(settings, copy, destination, status);
+  };
   bool copy_into_self;
   if (!copy(source, destination, false, settings.copying, copy_into_self)) return false;
-  if (settings.strips) strip(destination);
-
-  // Whoever else can write to the directory may have put a link there.
-  const int file = safe_open(destination, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-  bool success = true;
-  // In this order: a new owner takes set-id bits away.
-  if (file < 0 || fchown(file, settings.owner, settings.group) != 0) {
-    report(errno, "cannot change ownership of %s", {destination});
-    success = false;
-  } else if (fchmod(file, settings.mode) != 0) {
-    report(errno, "cannot change permissions of %s", {destination});
-    success = false;
-  }
   if (settings.gives_default_context && settings.has_selinux) give_default_context(destination);
-
-  // The copy of a regular file has its times already, unless `strip` has written to it.
-  if (settings.copying.keep_times && (settings.strips || !S_ISREG(status.st_mode))) {
-    const timespec times[] = {status.st_atim, status.st_mtim};
-    if (set_times(file, nullptr, times) != 0) {
-      report(errno, "cannot set time stamps for %s", {destination});
-      success = false;
-    }
-  }
-  if (file >= 0) close(file);
-  return success;
+  return true;
 }
 
 bool make_parents(const Settings& settings, const std::string& source,
@@ -467,6 +467,7 @@ void clean_up_after_signals() {
 int main(int argc, char** argv) {
   begin_program(argv[0]);
   clean_up_after_signals();
+  std::atexit(remove_unfinished_copy);
   umask(0);
   Settings settings = read_options(argc, argv);
   std::vector<std::string> operands(argv + optind, argv + argc);

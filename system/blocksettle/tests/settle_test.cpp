@@ -28,19 +28,29 @@ class Disk : public Device {
     std::memcpy(bytes.data(), &content[offset], bytes.size());
   }
   void write(uint64_t offset, std::span<const std::byte> bytes) override {
+    if (failures > 0 && failures--) Fail();
     Access(bad_to_write, writes, offset, bytes.size());
     std::memcpy(&content[offset], bytes.data(), bytes.size());
   }
   void sync() override {
     if (is_sync_broken) Fail();
+    if (lost_at-- == 0) {
+      content = synced_;
+      Fail();
+    }
+    synced_ = content;
   }
 
   std::string content;
   std::set<int> bad_to_read, bad_to_write;  ///< blocks
   bool is_sync_broken = false;
+  int failures = 0;  ///< of the next writes
+  int lost_at = -1;  ///< the sync that fails, and loses what was written since the one before
   int reads = 0, writes = 0;
 
  private:
+  std::string synced_ = content;
+
   static void Fail() { throw std::system_error(EIO, std::generic_category()); }
   void Access(const std::set<int>& bad, int& count, uint64_t offset, size_t size) {
     if (offset + size > content.size()) Fail();
@@ -94,6 +104,13 @@ std::vector<int> DifferentBlocks(const std::string& a, const std::string& b) {
     if (a.compare(at, BLOCK_SIZE, b, at, BLOCK_SIZE) != 0) blocks.push_back(at / BLOCK_SIZE);
   }
   return blocks;
+}
+
+int OwnerOf(int zone, const std::string& content) {
+  MinixImage image(content);
+  int inode = 1;
+  while (!std::ranges::count(image.Zones(inode), zone)) ++inode;
+  return inode;
 }
 
 std::string StatisticsOf(const std::string& text) {
@@ -319,6 +336,11 @@ TEST(Settle, ReadAndWriteErrors) {
     } else if (!DifferentBlocks(disk.content, whole.content).empty()) {
       ASSERT_THAT(DifferentBlocks(disk.content, whole.content), ElementsAre(block));
       ASSERT_EQ(result.errors, 1);
+      if (block >= image.super().first_zone) {
+        EXPECT_THAT(result.text,
+                    HasSubstr(text_of("Write error: bad block %d in write_block, inode %d\n", block,
+                                      OwnerOf(block, whole.content))));
+      }
     }
 
     disk = Disk(image.bytes);
@@ -338,6 +360,16 @@ TEST(Settle, ReadAndWriteErrors) {
   EXPECT_GT(refused, 5);
   EXPECT_GT(undone, 5);
   EXPECT_GT(lost, 10);
+
+  // What fails once is written again.
+  for (int sync = 0; sync < 2; ++sync) {
+    Disk disk(image.bytes);
+    disk.failures = 2;
+    disk.lost_at = sync;
+    EXPECT_EQ(Settle(disk).errors, 0);
+    EXPECT_LT(disk.lost_at, 0);
+    EXPECT_TRUE(disk.content == whole.content);
+  }
 
   Disk disk(image.bytes);
   disk.is_sync_broken = true;

@@ -78,8 +78,9 @@ TEST(Install, GivesFilesAway) {
       {"install -o 0x1 -g 01 a x && stat -c '%u %g' x; install -o root a x && stat -c %u x",
        "1 1\n0\n= 0\n"},
       {"install -d -m 2750 -o 1 -g 2 x/y && stat -c '%a %u %g' x x/y", "2750 1 2\n2750 1 2\n= 0\n"},
-      {"powerless install -o 1 a x",
-       "install: cannot change ownership of `x': Operation not permitted\n= 1\n"},
+      {"powerless install -o 1 a x; powerless install -b -o 1 -m 755 a b; cat b; ls -A",
+       "install: cannot change ownership of `x': Operation not permitted\n"
+       "install: cannot change ownership of `b': Operation not permitted\nb\na\nb\nd\n= 0\n"},
       // After a failure, the next one still begins here.
       {"powerless install -d -o 1 x/y z; ls",
        "install: cannot change owner and/or group of `x': Operation not permitted\n"
@@ -138,8 +139,8 @@ TEST(Install, StripsPrograms) {
                    install -sp a -- -x; stat -c '%a %Y' ./-x
                    [ $(stat -c %s ./-x) -lt $(stat -c %s a) ])"),
             "755 1234\n= 0\n");
-  EXPECT_THAT(run("echo text >b; install -s b a c 2>&1; mkdir d; install -s b a d; ls d"),
-              testing::EndsWith("\ninstall: strip failed\nb\n= 0\n"));
+  EXPECT_THAT(run("echo text >b; mkdir d; echo old >d/b; install -bs b a d; ls -A d; cat d/b"),
+              testing::EndsWith("\ninstall: strip failed\nb\nold\n= 0\n"));
   EXPECT_THAT(run("i=$(command -v install); (PATH=; \"$i\" -s a x)"),
               HasSubstr("install: cannot run strip: No such file or directory\n"));
 }
