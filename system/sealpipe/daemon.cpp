@@ -188,6 +188,39 @@ void accept_client(int listener, int most_clients) {
   close(descriptor);
 }
 
+/// Goes on in another process. This one waits until that has started, and ends with its status if
+/// it can't. Answers what `leave_terminal` needs.
+int enter_background() {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) fail_start("pipe");
+  const pid_t daemon = fork();
+  if (daemon < 0) fail_start("fork");
+  if (daemon == 0) {
+    setsid();
+    if (chdir("/") != 0) fail_start("chdir");
+    return ends[1];
+  }
+  close(ends[1]);
+  char started;
+  ssize_t size;
+  while ((size = read(ends[0], &started, 1)) < 0 && errno == EINTR) {
+  }
+  if (size == 1) _exit(0);
+  int status = 0;
+  while (waitpid(daemon, &status, 0) < 0 && errno == EINTR) {
+  }
+  _exit(WIFEXITED(status) ? WEXITSTATUS(status) : 1);
+}
+
+void leave_terminal(int starter) {
+  const int nothing = open("/dev/null", O_RDWR | O_CLOEXEC);
+  for (const int descriptor : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+    dup2(nothing, descriptor);
+  close(nothing);
+  (void)!write(starter, "", 1);
+  close(starter);
+}
+
 }  // namespace
 
 void end_process(int status) {
@@ -200,11 +233,12 @@ void end_process(int status) {
 }
 
 void run_daemon() {
-  if (!settings.foreground && daemon(0, 0) != 0) fail_start("daemon");
+  const int starter = settings.foreground ? -1 : enter_background();
   create_pid_file();
   const int most_clients = count_descriptors();
   const int listener = open_listener();
   change_user();
+  if (starter >= 0) leave_terminal(starter);
   pollfd ends[] = {{signal_pipe(), POLLIN, 0}, {listener, POLLIN, 0}};
   for (;;) {
     if (poll(ends, 2, -1) < 0) continue;

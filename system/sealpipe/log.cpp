@@ -18,11 +18,14 @@
 namespace {
 
 std::FILE* output = stderr;  // none: the system log
+/// Whoever starts a daemon sees why it can't start. From then on its standard error leads nowhere.
+bool shows_errors = false;
 
 }  // namespace
 
 void open_log() {
   if (!settings.foreground) output = nullptr;
+  shows_errors = !settings.foreground && settings.listen;
   if (!settings.log_file.empty()) {
     const int file =
         open(settings.log_file.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0640);
@@ -43,12 +46,15 @@ void close_log() {
 }
 
 void write_log(int level, const char* format, ...) {
-  if (level > settings.log_level) return;
+  const bool is_shown = shows_errors && level <= LOG_ERR;
+  if (level > settings.log_level && !is_shown) return;
   char text[256];
   va_list arguments;
   va_start(arguments, format);
   std::vsnprintf(text, sizeof text, format, arguments);
   va_end(arguments);
+  if (is_shown) std::fprintf(stderr, "sealpipe: %s\n", text);
+  if (level > settings.log_level) return;
   if (!output) {
     syslog(level, "%s", text);
     return;

@@ -32,11 +32,11 @@ struct Buffer {
   }
 };
 
-/// Closing a socket with unread input throws away what is still on its way out, so that gets some
-/// time to arrive.
-void let_arrive(int socket) {
+/// Closing a socket with unread input, or by a reset, throws away what is still on its way out, so
+/// that gets some time to arrive.
+void let_arrive(int socket, int seconds) {
   using Clock = std::chrono::steady_clock;
-  const auto end = Clock::now() + std::chrono::seconds(CLOSING_TIME);
+  const auto end = Clock::now() + std::chrono::seconds(seconds);
   std::array<char, 16384> ignored;
   for (int unsent; ioctl(socket, SIOCOUTQ, &unsent) == 0 && unsent > 0 && Clock::now() < end;) {
     if (wait_ready(socket, POLLIN, 1) > 0 && recv(socket, ignored.data(), ignored.size(), 0) <= 0)
@@ -76,11 +76,13 @@ class Relay {
   Connection& connection_;
   SSL* const tls_;
   const int plain_in_, plain_out_, tls_in_, tls_out_;
+  const bool plain_knows_resets_;  // pipes don't, and our own programs see an end instead
   // An output stays open until its input has ended and everything is written. After it has failed,
   // its input is still read, and dropped: a peer that can't write may not read either.
   bool plain_in_open_ = true, plain_out_open_ = true, tls_in_open_ = true, tls_out_open_ = true;
   bool damaged_ = false;         // one direction failed; the other still brings what it has
   bool is_torn_ = false;         // an input broke off: its reader must see a reset and not an end
+  bool is_cut_ = false;          // the TLS side ended without a word: anybody may have cut it off
   bool plain_knows_end_ = true;  // false: the end of its input can't be shown to the plain side
   Buffer to_tls_, to_plain_;
   unsigned long long sent_to_tls_ = 0, sent_to_plain_ = 0;
@@ -97,7 +99,10 @@ Relay::Relay(Connection& c)
       plain_in_(settings.client ? c.local_in : c.remote),
       plain_out_(settings.client ? c.local_out : c.remote),
       tls_in_(settings.client ? c.remote : c.local_in),
-      tls_out_(settings.client ? c.remote : c.local_out) {}
+      tls_out_(settings.client ? c.remote : c.local_out),
+      plain_knows_resets_(
+          (settings.program.empty() || settings.client != settings.remote.has_value()) &&
+          (c.local_is_socket || !settings.client)) {}
 
 bool Relay::wait() {
   const bool reads_plain = plain_in_open_ && to_tls_.room() > 0;
@@ -149,12 +154,16 @@ void Relay::run() {
     if (plain_writable_) write_plain();
   }
   if (!connection_.failed) {
-    let_arrive(tls_out_);
-    let_arrive(plain_out_);
+    let_arrive(tls_out_, CLOSING_TIME);
+    // Without a reset, the system sends the rest even after we have closed it.
+    let_arrive(plain_out_, is_cut_ && plain_knows_resets_ ? IDLE_TIME : CLOSING_TIME);
   }
-  if (is_torn_) fail();
+  if (is_torn_ || (is_cut_ && plain_knows_resets_)) fail();
   write_log(LOG_NOTICE, "Connection %s: %llu bytes sent to SSL, %llu bytes sent to socket",
-            connection_.failed || damaged_ ? "reset" : "closed", sent_to_tls_, sent_to_plain_);
+            is_cut_                          ? "cut"
+            : connection_.failed || damaged_ ? "reset"
+                                             : "closed",
+            sent_to_tls_, sent_to_plain_);
 }
 
 void Relay::read_plain() {
@@ -243,6 +252,7 @@ void Relay::read_tls() {
       break;
     case TlsOutcome::cut:
       is_torn_ |= damaged_;
+      is_cut_ = true;
       close_tls_output();
       break;
     case TlsOutcome::closed:
@@ -308,7 +318,7 @@ void Relay::end_tls_output(const char* why) {
 void Relay::end_plain_output(const char* why) {
   if (!plain_out_open_ || tls_in_open_ || to_plain_.size > 0) return;
   plain_out_open_ = false;
-  if (is_torn_) return;
+  if (is_torn_ || (is_cut_ && plain_knows_resets_)) return;
   if (shutdown(plain_out_, SHUT_WR) != 0) {
     plain_knows_end_ = false;
     if (plain_out_ != plain_in_) close_standard_output();

@@ -97,6 +97,20 @@ TEST(Sealpipe, PassesResetsOn) {
   close(listener);
 }
 
+TEST(Sealpipe, TellsACutFromAnEnd) {
+  const int port = NewPort(), listener = Listen(port);
+  Tunnel server("-r " + At(port));
+  const Tunnel client("-c -r " + At(server.port));
+  const int local = Dial(client.port), service = accept(listener, nullptr, nullptr);
+  Send(service, "half.");
+  EXPECT_EQ(ReceiveUntil(local, '.'), "half.");
+  server.End(SIGKILL);  // its system closes the connection
+  char byte;
+  EXPECT_EQ(recv(local, &byte, 1, 0), -1);
+  EXPECT_TRUE(client.Says("Connection cut: 0 bytes sent to SSL, 5 bytes sent to socket"));
+  for (const int socket : {local, service, listener}) close(socket);
+}
+
 TEST(Sealpipe, ProgramsTalkToNobodyElse) {
   // Another process connects to the program's socket first.
   const Tunnel tunnel(
@@ -377,6 +391,18 @@ TEST(Sealpipe, RefusesToStart) {
     EXPECT_THAT(outcome.output, HasSubstr("]: " + line)) << options;
     EXPECT_EQ(outcome.status, status) << options;
   }
+
+  // In the background, whoever starts it hears of it, too.
+  const int port = NewPort(), listener = Listen(port);
+  for (const auto& [options, line] :
+       {std::pair{own + At(port), "bind: Address already in use (98)"},
+        {own + At(NewPort()) + " -P /no/folder", "Cannot create pid file /no/folder"},
+        {own + At(port) + " -p /no/pem", "/no/pem: No such file or directory (2)"}}) {
+    const house::Outcome outcome = house::Run("sealpipe -W " + options);
+    EXPECT_THAT(outcome.output, HasSubstr(std::string("sealpipe: ") + line + "\n")) << options;
+    EXPECT_EQ(outcome.status, 1) << options;
+  }
+  close(listener);
 }
 
 TEST(Sealpipe, CommandLine) {
