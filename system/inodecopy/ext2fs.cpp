@@ -99,7 +99,10 @@ class Ext2 : public FileSystem {
     if (is_file) inode.size |= uint64_t{Field32(fields, 108)} << 32;
     for (size_t i = 0; i < 12; ++i) inode.direct.push_back(Field32(fields, 40 + 4 * i));
     for (size_t i = 0; i < 3; ++i) inode.indirect.push_back(Field32(fields, 88 + 4 * i));
-    inode.has_addresses = !(Field32(fields, 32) & (USES_EXTENTS | HOLDS_DATA));
+    const uint32_t flags = Field32(fields, 32);
+    inode.obstacle = flags & HOLDS_DATA     ? "holds its data itself"
+                     : flags & USES_EXTENTS ? "uses extents"
+                                            : nullptr;
     detail("%u m/l/s=%o/%d/%lu u/g=%u/%u macd=%u/%u/%u/%u\n", number, inode.mode, inode.links,
            inode.size, inode.owner, inode.group, inode.modified, inode.accessed, inode.changed,
            inode.deleted);

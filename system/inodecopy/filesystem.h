@@ -13,7 +13,7 @@ struct GenericInode {
   uint32_t owner, group;
   uint32_t modified, accessed, changed, deleted;
   std::vector<uint32_t> direct, indirect;  ///< addresses of blocks; 0 is a hole
-  bool has_addresses;                      ///< false: these are none, but extents or data
+  const char* obstacle;                    ///< what it does instead of listing blocks; or none
 };
 
 /// What an inode or a block is; of the walks, what they shall find.

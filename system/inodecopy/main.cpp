@@ -28,7 +28,7 @@ class Copier {
 
   void copy(uint32_t number) {
     const GenericInode inode = files_.lookup(number);
-    if (!inode.has_addresses) error("inode %u uses extents", number);
+    if (inode.obstacle) error("inode %u %s", number, inode.obstacle);
     if (S_ISLNK(inode.mode) && inode.size < 60) {  // the text lies in the place of the addresses
       char text[60];
       std::memcpy(text, inode.direct.data(), 48);

@@ -66,7 +66,9 @@ TEST(Inodecopy, WritesTheFilesWhole) {
 }
 
 TEST(Inodecopy, RefusesWhatItCannotRead) {
-  const Image image("-t ext4 -b 1024");
+  const Image image("-t ext4 -b 1024 -O inline_data");
+  house::Run("cd " + image.scratch().path() +
+             "; echo 1 >tiny; /sbin/debugfs -wR 'write tiny tiny' image");
   const std::string path = image.path();
   const struct {
     std::string arguments, message;
@@ -76,6 +78,7 @@ TEST(Inodecopy, RefusesWhatItCannotRead) {
       {path + " 0", "inodecopy: invalid inode number: 0\n"},
       {path + " 4000000000", "inodecopy: invalid inode number: 4000000000\n"},
       {path + " " + image.inode("small"), " uses extents\n"},
+      {path + " " + image.inode("tiny"), " holds its data itself\n"},
       {"-f minix " + path + " 2", "inodecopy: unknown filesystem type: minix\n"},
       {image.scratch().path("files/large") + " 2", "large: bad magic number in superblock\n"},
       {"/none 2", "inodecopy: ext2fs_open: open /none: No such file or directory\n"},
