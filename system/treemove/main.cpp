@@ -10,11 +10,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <set>
 #include <string>
 #include <system_error>
@@ -63,9 +65,9 @@ int rename_new(const std::string& path, const std::string& destination) {
 /// The folder that a path lies in, with a dot behind it: "a/." of "a/b".
 std::string folder_of(const std::string& path) { return path.substr(0, path.rfind('/') + 1) + '.'; }
 
-/// Where a file from another disk is until it is complete: in a folder beside its destination,
-/// which is named after the folder that it comes from. One run at a time has it. The `mv` that it
-/// started goes on when the run is killed, and keeps it.
+/// Where a new folder is until it has its owner and mode, and a file from another disk until it is
+/// complete: in a folder beside the destination, named after the one that they come from. One run
+/// at a time has it. The `mv` that it started goes on when the run is killed, and keeps it.
 class Workshop {
  public:
   Workshop(const std::string& path, const std::string& destination) {
@@ -87,7 +89,7 @@ class Workshop {
   bool enter(bool makes) {
     struct stat status;
     do {
-      if (makes) mkdir(folder_.c_str(), S_IRWXU);
+      if (makes && mkdir(folder_.c_str(), S_IRWXU) != 0 && errno != EEXIST) return false;
       if (lock_ >= 0) close(lock_);
       lock_ = open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
     } while (lock_ >= 0 && flock(lock_, LOCK_EX) == 0 && fstat(lock_, &status) == 0 &&
@@ -102,53 +104,74 @@ class Workshop {
   int lock_ = -1;
 };
 
-/// Sees to a file that a run which was killed has left, if there is one. `mv` removes the source when
-/// it is complete.
-bool finish_file(const std::string& path, const std::string& destination) {
-  Workshop workshop(path, destination);
-  if (!workshop.enter(false) || !exists(workshop.file())) return false;
-  if (exists(path)) {
-    unlink(workshop.file().c_str());
-  } else if (const int error = rename_new(workshop.file(), destination)) {
-    report("Could not rename %s: %s\n", workshop.file(), error);
-  }
-  return true;
+/// Whether all that is in a file also stands at the beginning of another one.
+bool is_beginning(const std::string& file, const std::string& whole) {
+  if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(whole))) return false;
+  std::ifstream part(file, std::ios::binary), other(whole, std::ios::binary);
+  std::vector<char> bytes(1 << 16), others(bytes.size());
+  do {
+    part.read(bytes.data(), bytes.size());
+    other.read(others.data(), part.gcount());
+    if (other.gcount() != part.gcount() ||
+        !std::equal(bytes.begin(), bytes.begin() + part.gcount(), others.begin()))
+      return false;
+  } while (part);
+  return part.eof();
 }
 
-/// What a run that was killed has left: a folder open for its files, and a file without its name.
-void take_over(const std::string& path, const struct stat& source, const std::string& destination,
-               const struct stat& existing) {
-  const mode_t mode = source.st_mode & 07777;
-  if (existing.st_uid == source.st_uid && (existing.st_mode & 07777) == (mode | S_IRWXU) &&
-      mode != (mode | S_IRWXU))
-    closed.push_back({destination, mode});
-  std::error_code ignored;
-  const std::string workshop = Workshop(path + '/', destination + '/').folder();
-  for (const auto& file : std::filesystem::directory_iterator(workshop, ignored)) {
-    const std::string name = '/' + file.path().filename().string();
-    finish_file(path + name, destination + name);
+/// Sees to what a run that was killed has left in its workshop. `mv` removes the source when the
+/// file is complete; a new one may have its name by now.
+void finish(const std::string& file, const std::string& path, const std::string& destination) {
+  const bool is_file = std::filesystem::is_regular_file(std::filesystem::symlink_status(file));
+  if (exists(path) && (!is_file || is_beginning(file, path))) {
+    std::remove(file.c_str());
+  } else if (const int error = rename_new(file, destination)) {
+    report("Could not rename %s: %s\n", file, error);
   }
+}
+
+void finish_files(const std::string& path, const std::string& destination) {
+  Workshop workshop(path + '/', destination + '/');
+  if (!workshop.enter(false)) return;
+  std::error_code ignored;
+  for (const auto& file : std::filesystem::directory_iterator(workshop.folder(), ignored)) {
+    const std::string name = '/' + file.path().filename().string();
+    finish(file.path(), path + name, destination + name);
+  }
+}
+
+/// Answers an error, or 0.
+int create_folder(const char* path, const std::string& destination, mode_t mode,
+                  const struct stat& source) {
+  Workshop workshop(path, destination);
+  if (exists(destination)) {
+    workshop.enter(false);  // it goes, if another run has left it empty
+    return EEXIST;
+  }
+  if (!workshop.enter(true)) return errno;
+  if (mkdir(workshop.file().c_str(), S_IRWXU) != 0 && errno != EEXIST) return errno;
+  if (lchown(workshop.file().c_str(), source.st_uid, source.st_gid) != 0)
+    report("Could not set owner of %s: %s\n", destination, errno);
+  set_mode(workshop.file(), mode);
+  return rename_new(workshop.file(), destination);
 }
 
 void make_folder(const char* path, const std::string& destination, const struct stat& status) {
-  if (mkdir(destination.c_str(), S_IRWXU) != 0) {
-    report("Could not make directory %s: %s\n", destination, errno);
+  const mode_t mode = status.st_mode & 07777, open_mode = mode | S_IRWXU;
+  if (const int error = create_folder(path, destination, open_mode, status)) {
+    report("Could not make directory %s: %s\n", destination, error);
     // Only the user's own TO may be a link to a folder: others can lead anywhere.
     const auto examine = path == from ? stat : lstat;
     struct stat existing;
-    if (examine(destination.c_str(), &existing) == 0 && S_ISDIR(existing.st_mode)) {
-      take_over(path, status, destination, existing);
-    } else {
+    if (examine(destination.c_str(), &existing) != 0 || !S_ISDIR(existing.st_mode)) {
       unmoved.insert(path);
+      return;
     }
-    return;
+    finish_files(path, destination);
+    // A run that was killed has left it like this.
+    if (existing.st_uid != status.st_uid || (existing.st_mode & 07777) != open_mode) return;
   }
-  if (lchown(destination.c_str(), status.st_uid, status.st_gid) != 0)
-    report("Could not set owner of %s: %s\n", destination, errno);
-  // At once: when the program is ended early, the next run knows the folder by it.
-  const mode_t mode = status.st_mode & 07777;
-  set_mode(destination, mode | S_IRWXU);
-  if ((mode & S_IRWXU) != S_IRWXU) closed.push_back({destination, mode});
+  if (mode != open_mode) closed.push_back({destination, mode});
 }
 
 /// `mv` keeps owner, times and attributes as far as the other disk can.
@@ -167,19 +190,25 @@ bool run_mv(const std::string& path, const std::string& destination) {
   return status == 0;
 }
 
+/// Answers an error, or 0.
+int move_to_other_disk(const std::string& path, const std::string& destination) {
+  Workshop workshop(path, destination);
+  if (!workshop.enter(true)) return errno;
+  if (exists(workshop.file())) finish(workshop.file(), path, destination);
+  if (exists(destination)) return EEXIST;
+  if (!run_mv(path, workshop.file())) {
+    failed = true;
+    if (exists(path)) {
+      unlink(workshop.file().c_str());
+      return 0;
+    }
+  }
+  return rename_new(workshop.file(), destination);
+}
+
 void move_file(const std::string& path, const std::string& destination) {
   int error = rename_new(path, destination);
-  if (error == EXDEV && exists(destination)) error = EEXIST;
-  if (error == EXDEV) {
-    Workshop workshop(path, destination);
-    if (!workshop.enter(true)) return report("Could not move to %s: %s\n", destination, errno);
-    if (!run_mv(path, workshop.file())) {
-      failed = true;
-      if (exists(path)) unlink(workshop.file().c_str());
-      return;
-    }
-    error = rename_new(workshop.file(), destination);
-  }
+  if (error == EXDEV) error = move_to_other_disk(path, destination);
   if (error) report("Could not move to %s: %s\n", destination, error);
 }
 
@@ -263,7 +292,11 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "Could not move %s into itself\n", from.c_str());
     return 1;
   }
-  if (!exists(from) && finish_file(from, to)) return failed ? 1 : 0;
+  if (Workshop workshop(from, to);
+      !exists(from) && workshop.enter(false) && exists(workshop.file())) {
+    finish(workshop.file(), from, to);
+    return failed ? 1 : 0;
+  }
   const int walk = nftw(from.c_str(), move_entry, 100, FTW_PHYS);
   for (auto folder = closed.rbegin(); folder != closed.rend(); ++folder)
     set_mode(folder->path, folder->mode);

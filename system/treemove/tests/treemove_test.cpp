@@ -116,5 +116,10 @@ TEST(Treemove, GoesOnAfterItWasKilled) {
         run("cat disk/to/closed/take; find disk/to -printf '%m %f\\n' | sort; ls; rm -r disk/to"),
         "the whole take\n550 closed\n644 take\n711 own\n755 to\ndisk\nkiller\nmv\n");
   }
+  // A new take may have the name by then.
+  EXPECT_THAT(run("mkdir from; echo first >from/take; mount --bind killer /bin/mv\n"
+                  "treemove from disk/to; umount /bin/mv; echo second >from/take\n"
+                  "treemove from disk/to; cat disk/to/take from/take"),
+              testing::EndsWith("Directory not empty\nfirst\nsecond\n"));
   run("umount disk");
 }
