@@ -250,7 +250,8 @@ void Relocation::clear(int32_t first, int32_t count) {
 void Relocation::hide_superblocks() {
   for (size_t i = std::size(SUPERBLOCKS); i-- > 0;) {
     const auto block = static_cast<int32_t>(SUPERBLOCKS[i] / super_.bsize);
-    if (super_.kept[i] == NO_BLOCK || block == 0) continue;
+    const bool is_needed = super_.kept[i] == NO_BLOCK && block < super_.nblocks;
+    if (block == 0 || is_needed || offset(block + 1) > device_.size()) continue;
     device_.sync();
     clear(block, 1);
   }
