@@ -32,15 +32,19 @@ struct Buffer {
   }
 };
 
-/// Closing a socket with unread input, or by a reset, throws away what is still on its way out, so
-/// that gets some time to arrive.
-void let_arrive(int socket, int seconds) {
+/// Closing a socket with unread input throws away what is still on its way out, and so does a reset
+/// in any case. So that gets some time to arrive.
+void let_arrive(int socket, int seconds, bool resets) {
   using Clock = std::chrono::steady_clock;
   const auto end = Clock::now() + std::chrono::seconds(seconds);
   std::array<char, 16384> ignored;
+  short events = POLLIN;
   for (int unsent; ioctl(socket, SIOCOUTQ, &unsent) == 0 && unsent > 0 && Clock::now() < end;) {
-    if (wait_ready(socket, POLLIN, 1) > 0 && recv(socket, ignored.data(), ignored.size(), 0) <= 0)
-      return;
+    if (wait_ready(socket, events, 1) <= 0) continue;
+    const ssize_t size = recv(socket, ignored.data(), ignored.size(), 0);
+    // With no event to wait for, only a connection that is gone wakes us.
+    if (size < 0 || (size == 0 && (!resets || events == 0))) return;
+    if (size == 0) events = 0;  // it only reads now
   }
 }
 
@@ -60,6 +64,8 @@ class Relay {
   void run();
 
  private:
+  /// Else whoever cut the stream off could make its reader believe that this was all.
+  bool shows_cut() const { return is_cut_ && plain_knows_resets_; }
   bool wait();
   void read_plain();
   void write_plain();
@@ -82,7 +88,7 @@ class Relay {
   bool plain_in_open_ = true, plain_out_open_ = true, tls_in_open_ = true, tls_out_open_ = true;
   bool damaged_ = false;         // one direction failed; the other still brings what it has
   bool is_torn_ = false;         // an input broke off: its reader must see a reset and not an end
-  bool is_cut_ = false;          // the TLS side ended without a word: anybody may have cut it off
+  bool is_cut_ = false;          // the TLS side ended without a word
   bool plain_knows_end_ = true;  // false: the end of its input can't be shown to the plain side
   Buffer to_tls_, to_plain_;
   unsigned long long sent_to_tls_ = 0, sent_to_plain_ = 0;
@@ -153,12 +159,12 @@ void Relay::run() {
     }
     if (plain_writable_) write_plain();
   }
+  const bool resets = is_torn_ || shows_cut();
   if (!connection_.failed) {
-    let_arrive(tls_out_, CLOSING_TIME);
-    // Without a reset, the system sends the rest even after we have closed it.
-    let_arrive(plain_out_, is_cut_ && plain_knows_resets_ ? IDLE_TIME : CLOSING_TIME);
+    let_arrive(tls_out_, CLOSING_TIME, resets);
+    let_arrive(plain_out_, is_cut_ && resets ? IDLE_TIME : CLOSING_TIME, resets);
   }
-  if (is_torn_ || (is_cut_ && plain_knows_resets_)) fail();
+  if (resets) fail();
   write_log(LOG_NOTICE, "Connection %s: %llu bytes sent to SSL, %llu bytes sent to socket",
             is_cut_                          ? "cut"
             : connection_.failed || damaged_ ? "reset"
@@ -318,7 +324,7 @@ void Relay::end_tls_output(const char* why) {
 void Relay::end_plain_output(const char* why) {
   if (!plain_out_open_ || tls_in_open_ || to_plain_.size > 0) return;
   plain_out_open_ = false;
-  if (is_torn_ || (is_cut_ && plain_knows_resets_)) return;
+  if (is_torn_ || shows_cut()) return;
   if (shutdown(plain_out_, SHUT_WR) != 0) {
     plain_knows_end_ = false;
     if (plain_out_ != plain_in_) close_standard_output();
