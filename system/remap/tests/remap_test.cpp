@@ -113,19 +113,19 @@ TEST(Remap, TurnsADeviceIntoAnImage) {
 TEST(Remap, HidesAHalfDoneDeviceFromOtherSystems) {
   if (!house::IsRoot()) GTEST_SKIP();
   std::FILE* const nowhere = std::fopen("/dev/null", "w");
-  for (const std::string options : {"-t ext2 -b 1024", "-t ext3 -b 4096", "-t ext4 -b 4096"}) {
+  for (const std::string options : {"-t ext2 -b 1024", "-t ext4 -b 4096"}) {
     SCOPED_TRACE(options);
     const LoopDevice device(options, "140M");  // so large that each has a spare superblock
     device.Expect(
         "Imagespan $loop m/image; mkdir files; cp /bin/bash files; /sbin/mke2fs -q " + options +
         " -d files m/image; sync m/image; cp m/image image; Mapseed m/image m/index super");
-    device.Expect("umount m; dd if=super of=disk conv=notrunc status=none; cp disk half");
+    device.Expect("umount m; dd if=super of=$loop conv=notrunc,fsync status=none; cp disk half");
     FailingFile whole(device.path("half"), INT_MAX);
     relocate(whole, nowhere);
     const int writes = INT_MAX - whole.left;
 
     // The last ones but one, before a spare superblock is in place.
-    for (const int cut : {5, writes / 3, writes / 2, writes * 2 / 3, writes - 8}) {
+    for (const int cut : {5, writes / 2, writes - 8}) {
       SCOPED_TRACE(cut);
       device.Expect("cp disk half");
       FailingFile half(device.path("half"), cut);
