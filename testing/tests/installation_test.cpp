@@ -16,7 +16,7 @@ TEST(Installation, RunsFromItsPlace) {
     PATH=$PWD/system/bin:${PATH#*:}  # without the build's programs
     kload dummy.ko </dev/null
     sox -n -r 44100 -c 2 in.wav synth 1 sine 440
-    echo run | engine-shell -i:in.wav -o:out.flac -pn:hall
+    echo run | engine-shell -i:in.wav -o:out.flac -pn:hall 2>>messages
     soxi -D out.flac
     cat >concert <<'END'
       gyrel >messages 2>&1 &
