@@ -111,7 +111,7 @@ void Session::CreateProcessors() {
   }
   rp_->AddChild(std::make_unique<PassthroughProcessor>(app_), ProcessorKind::kMonitor);
   app_.fs = rp_->AddChild(std::make_unique<FileStreamer>(app_), ProcessorKind::kOutput);
-  app_.amrec = rp_->AddChild(std::make_unique<AudioMemory>(app_), ProcessorKind::kPulse);
+  app_.amrec = rp_->AddChild(std::make_unique<AudioMemory>(app_), ProcessorKind::kMemory);
 }
 
 void Session::CreateLoops() {

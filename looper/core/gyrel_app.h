@@ -60,6 +60,8 @@ struct Transport {
   bool master = false;     ///< we set the tempo
   bool has_tempo = false;  ///< the fields below hold; the tempo is above 0
   int bar = 0, beat = 0;   ///< from 1
+  double in_beat = 0;      ///< how much of the beat has passed, rounded down to a tick, in beats
+  double tick = 1;         ///< in beats
   double beats_per_bar = 0, beats_per_minute = 0;
 };
 

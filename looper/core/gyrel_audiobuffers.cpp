@@ -13,11 +13,14 @@ bool InputSettings::IsSelectedStereo() const {
   return false;
 }
 
-void InputSettings::UpdateVolumes(float inputvol) {
+void InputSettings::UpdateVolumes(float inputvol, nframes_t len) {
   for (Input& input : inputs_) {
     input.vol = SlideVolume(input.vol, input.dvol);
-    input.heard.Next(inputvol * input.vol);
-    input.recorded.Next(input.selected ? input.heard.to : 0);
+    const float vol = inputvol * input.vol;
+    input.heard.Advance(len);
+    input.heard.Set(vol);
+    input.recorded.Advance(len);
+    input.recorded.Set(input.selected ? vol : 0);
   }
 }
 

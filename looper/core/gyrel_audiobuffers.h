@@ -16,27 +16,42 @@ struct StereoBuffer {
   sample_t* right = nullptr;
 };
 
-/// A volume during one period. It gets to its new value over the first frames, so that no change
-/// clicks.
-struct Volume {
-  float from = 1, to = 1;
+/// A volume in time. It takes kFadeFrames to get to a new value, so that no change clicks.
+class Volume {
+ public:
+  explicit Volume(float vol = 1) : now_(vol), to_(vol) {}
 
-  void Next(float vol) {
-    from = to;
-    to = vol;
+  /// From the next frame on it goes to `vol`.
+  void Set(float vol) {
+    if (vol == to_) return;
+    to_ = vol;
+    rest_ = kFadeFrames;
   }
+  /// It is 0 and stays there.
+  bool IsSilent() const { return now_ == 0 && to_ == 0; }
+  /// Where it goes.
+  float GetTarget() const { return to_; }
 
-  /// Calls use(frame, volume) for each frame.
+  /// Calls use(frame, volume) for each of the next frames.
   template <typename Use>
   void ForFrames(nframes_t len, Use use) const {
+    const nframes_t fade = std::min(len, rest_);
+    const float step = GetStep();
     nframes_t i = 0;
-    if (from != to) {
-      const nframes_t fade = std::min(len, kFadeFrames);
-      const float step = (to - from) / static_cast<float>(fade);
-      for (; i < fade; ++i) use(i, from + static_cast<float>(i) * step);
-    }
-    for (; i < len; ++i) use(i, to);
+    for (; i < fade; ++i) use(i, now_ + static_cast<float>(i) * step);
+    for (; i < len; ++i) use(i, to_);
   }
+  /// They have passed.
+  void Advance(nframes_t len) {
+    now_ = len < rest_ ? now_ + static_cast<float>(len) * GetStep() : to_;
+    rest_ -= std::min(len, rest_);
+  }
+
+ private:
+  float GetStep() const { return rest_ > 0 ? (to_ - now_) / static_cast<float>(rest_) : 0; }
+
+  float now_, to_;
+  nframes_t rest_ = 0;  ///< frames until it gets there
 };
 
 /// Volume, meter and selection of each input. Changed only in the audio thread, by AudioQueue; read
@@ -49,7 +64,7 @@ class InputSettings {
     Relaxed<float> dvol = 1;  ///< the volume's factor in each period
     Relaxed<float> peak = 0;  ///< held for a second
 
-    // In this period, with the master input volume.
+    // With the master input volume.
     Volume heard, recorded;
 
     // The running mean, which is taken off as DC offset.
@@ -68,8 +83,8 @@ class InputSettings {
   /// Whether a selected input is stereo. Any thread.
   bool IsSelectedStereo() const;
 
-  /// The root's, at the start of each period.
-  void UpdateVolumes(float inputvol);
+  /// The root's, at the start of each period. The last one had `len` frames.
+  void UpdateVolumes(float inputvol, nframes_t len);
 
  private:
   const GyrConfig& cfg_;

@@ -164,10 +164,13 @@ void AudioIO::QueryTransport() {
   Transport& transport = app_.transport;
   transport.rolling = jack_transport_query(client_, &pos) == JackTransportRolling;
   transport.master = std::exchange(was_master_, false);
-  transport.has_tempo = (pos.valid & JackPositionBBT) && pos.beats_per_minute > 0;
+  transport.has_tempo =
+      (pos.valid & JackPositionBBT) && pos.beats_per_minute > 0 && pos.ticks_per_beat >= 1;
   transport.bar = pos.bar;
   transport.beat = pos.beat;
-  transport.beats_per_bar = pos.beats_per_bar;
+  transport.tick = 1 / pos.ticks_per_beat;
+  transport.in_beat = pos.tick * transport.tick;
+  transport.beats_per_bar = std::max(1.0f, pos.beats_per_bar);
   transport.beats_per_minute = pos.beats_per_minute;
   sync_active = (pos.valid & JackPositionBBT) != 0;
   timebase_master = transport.master;

@@ -77,10 +77,11 @@ void FluidSynthProcessor::process(bool pre, nframes_t len, AudioBuffers& ab) {
   if (!stereo_) {
     for (nframes_t l = 0; l < len; ++l) left[l] = (left[l] + right[l]) * 0.5f;
   }
-  volume_.Next(enable ? 1 : 0);
+  volume_.Set(enable ? 1 : 0);
   for (sample_t* const side : {left, right}) {
     volume_.ForFrames(len, [=](nframes_t l, float vol) { side[l] *= vol; });
   }
+  volume_.Advance(len);
   ab.ins.back() = {left, stereo_ ? right : nullptr};
 }
 

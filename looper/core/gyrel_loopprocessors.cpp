@@ -14,13 +14,16 @@ namespace {
 /// How far behind its last downbeat a recording ends: the fade at the seam needs some more sound.
 constexpr nframes_t kBehindDownbeat = 1024;
 
-/// Moves the next frames up or down, so that they fit a neighbour that was overwritten.
-void Shift(AudioBlockIterator& place, const Volume& left, const Volume& right) {
+/// Moves the next `n` frames up or down, at most kFadeFrames, so that they fit neighbours that were
+/// overwritten: the first one by `from`, and the one behind the last by `to`.
+void Shift(AudioBlockIterator& place, nframes_t n, const float (&from)[2], const float (&to)[2]) {
   sample_t sound[2][kFadeFrames] = {};
-  place.CopyFragment(sound[0], sound[1], kFadeFrames);
-  left.ForFrames(kFadeFrames, [&](nframes_t i, float change) { sound[0][i] += change; });
-  right.ForFrames(kFadeFrames, [&](nframes_t i, float change) { sound[1][i] += change; });
-  place.PutFragment(sound[0], sound[1], kFadeFrames);
+  place.CopyFragment(sound[0], sound[1], n);
+  for (const int side : {0, 1}) {
+    const float step = (to[side] - from[side]) / static_cast<float>(n);
+    for (nframes_t i = 0; i < n; ++i) sound[side][i] += from[side] + static_cast<float>(i) * step;
+  }
+  place.PutFragment(sound[0], sound[1], n);
 }
 
 }  // namespace
@@ -60,8 +63,8 @@ bool AudioMemory::CopyTo(BlockChain& chain, uint64_t from, uint64_t to) const {
   return true;
 }
 
-AudioBlockIterator::Fragment AudioMemory::GetPeriod() const {
-  const size_t ofs = (GetRecorded() - app_.fragmentsize) % ring_[0].size();
+AudioBlockIterator::Fragment AudioMemory::GetInput() const {
+  const size_t ofs = app_.rp->samplecnt % ring_[0].size();
   return {&ring_[0][ofs], ring_[1].empty() ? &ring_[0][ofs] : &ring_[1][ofs]};
 }
 
@@ -72,11 +75,12 @@ void LoopProcessor::SetPlayVol(float vol) {
   app_.queue->Post([this, vol] { playvol_ = vol; });
 }
 
-void LoopProcessor::SyncUp(Pulse* pulse) {
-  app_.queue->Post([this, pulse] {
+void LoopProcessor::SyncUp(Pulse* pulse, int32_t nbeats) {
+  app_.queue->Post([this, pulse, nbeats] {
     sync_ = pulse;
-    beat_ = pos_ / pulse->GetLength();
-    pulse->SetPos(pos_ % pulse->GetLength());
+    const nframes_t len = pulse->GetLength();
+    beat_ = std::min<int32_t>(pos_ / len, nbeats - 1);  // some frames lie behind the last beat
+    pulse->SetPos(pos_ - beat_ * len);
   });
 }
 
@@ -126,6 +130,7 @@ RecordProcessor::~RecordProcessor() {
 
 void RecordProcessor::process(bool pre, nframes_t len, AudioBuffers&) {
   if (pre) return;
+  const uint64_t now = app_.rp->samplecnt;
   if (running_) {  // it has ended, and counts on for whoever plays next
     StartNext(pos_, beat_);
     if (ComesRound(nbeats_)) pos_ = 0;
@@ -133,26 +138,27 @@ void RecordProcessor::process(bool pre, nframes_t len, AudioBuffers&) {
     AnnounceEnd(chain_->GetTotalLen() > 0);
     return;
   }
-  // The first time, a downbeat since the constructor looked counts as well.
-  const bool downbeat = sync_ && (has_run_ ? sync_->Wrapped() : sync_->GetDownbeat() != downbeat_);
+  int32_t downbeats = sync_ && sync_->Wrapped();
+  // The first time, those since the constructor looked count as well.
+  if (sync_ && !has_run_)
+    downbeats = (sync_->GetDownbeat() - downbeat_ + sync_->GetLength() / 2) / sync_->GetLength();
   has_run_ = true;
   if (recording_) {
-    if (downbeat) nbeats_ += 1;
-  } else if (downbeat || !sync_) {
+    nbeats_ += downbeats;
+  } else if (downbeats > 0 || !sync_) {
     recording_ = true;
-    next_ = sync_ ? sync_->GetDownbeat() : uint64_t{app_.rp->samplecnt};
+    next_ = sync_ ? sync_->GetDownbeat() : now;
   } else {
     return;
   }
-  const uint64_t now = app_.amrec->GetRecorded();
-  starved_ = !app_.amrec->CopyTo(*chain_, next_, now);
-  next_ = now;
+  starved_ = !app_.amrec->CopyTo(*chain_, next_, now + len);
+  next_ = now + len;
   pos_ = chain_->GetTotalLen();
   if (starved_) return EndNow();
   if (endbeat_ == 0 || nbeats_ < endbeat_) return;
   // The loop comes round, and only the fade at the seam is still recorded. The next one counts this
-  // period's downbeat itself.
-  StartNext(app_.rp->samplecnt - sync_->GetDownbeat(), sync_->Wrapped() ? -1 : 0);
+  // part's downbeat itself.
+  StartNext(now - sync_->GetDownbeat(), sync_->Wrapped() ? -1 : 0);
   if (sync_->GetPos() < std::min(kBehindDownbeat, sync_->GetLength())) return;
   sync_->BroadcastSync(0);
   EndNow();
@@ -190,11 +196,13 @@ void RecordProcessor::StartNext(nframes_t pos, int32_t beat) {
 
 void RecordProcessor::EndNow() {
   chain_->Smooth(sync_ != nullptr);
-  Continue(sync_ ? app_.amrec->GetRecorded() - sync_->GetDownbeat() : 0, 0);
+  Continue(sync_ ? next_ - sync_->GetDownbeat() : 0, 0);
 }
 
 PlayProcessor::PlayProcessor(Gyrel& app, Loop& loop, float playvol)
-    : LoopProcessor(app, loop.pulse), loop_(loop), i_(*loop.blocks, app.fragmentsize) {
+    : LoopProcessor(app, loop.pulse),
+      loop_(loop),
+      i_(*loop.blocks, std::max(app.fragmentsize, kFadeFrames)) {
   playvol_ = playvol;
 }
 
@@ -203,32 +211,32 @@ void PlayProcessor::Continue(nframes_t pos, int32_t beat) {
   LoopProcessor::Continue(i_.GetPos(), beat);
 }
 
-void PlayProcessor::Play(nframes_t len, const StereoBuffer& out, Volume vol) {
+void PlayProcessor::Play(nframes_t len, const StereoBuffer& out) {
   const AudioBlockIterator::Fragment loop = i_.GetFragment(len);
-  vol.ForFrames(len, [&](nframes_t l, float v) { out.left[l] += v * loop.left[l]; });
+  vol_.ForFrames(len, [&](nframes_t l, float v) { out.left[l] += v * loop.left[l]; });
   if (!out.right) return;
-  vol.ForFrames(len, [&](nframes_t l, float v) { out.right[l] += v * loop.right[l]; });
+  vol_.ForFrames(len, [&](nframes_t l, float v) { out.right[l] += v * loop.right[l]; });
 }
 
 void PlayProcessor::process(bool pre, nframes_t len, AudioBuffers& ab) {
   if (!running_ && (pre || held_)) return;
-  if (pre) return Play(len, ab.out, {vol_, vol_});
+  if (pre) return Play(len, ab.out);
   if (!running_) {
     const uint64_t phase = sync_ ? app_.rp->samplecnt - sync_->GetDownbeat() : 0;
     if (sync_ && WaitsForDownbeat() && 2 * phase >= sync_->GetLength()) return;
     Continue(phase, 0);
   } else if (ComesRound(loop_.nbeats) && pos_ > 0) {
-    const nframes_t fade = std::min(len, kFadeFrames);
-    Play(fade, ab.out, {vol_, 0});
-    vol_ = 0;
-    Write(fade, true);
+    app_.rp->FadeOut(*this);
+    vol_ = Volume(0);
     Continue(0, 0);
   }
-  loop_.vol = SlideVolume(loop_.vol, loop_.dvol);
-  const float vol = std::clamp(loop_.vol * playvol_, 0.0f, app_.cfg->maxplayvol);
-  Play(len, ab.out, {vol_, vol});
-  vol_ = vol;
-  Write(len, false);
+  // The part's share of what a period changes.
+  const float slide = (loop_.dvol - 1) * static_cast<float>(len) / app_.fragmentsize;
+  loop_.vol = SlideVolume(loop_.vol, 1 + slide);
+  vol_.Set(std::clamp(loop_.vol * playvol_, 0.0f, app_.cfg->maxplayvol));
+  Play(len, ab.out);
+  vol_.Advance(len);
+  Write(len);
   i_.NextFragment(len);
   pos_ = i_.GetPos();
 }
@@ -245,47 +253,49 @@ void OverdubProcessor::End() {
 
 bool OverdubProcessor::CallOff() { return !has_begun_.exchange(true); }
 
+// A jump leaves two hard edges in what is written: behind the frame that it comes from, and before
+// the one that it goes to. A fade of the input there would be written over the last round's fade,
+// and after many rounds only the edges would be left of it. So the frames that are skipped, from
+// which the next round fades out, are moved to meet both.
 void OverdubProcessor::Continue(nframes_t pos, int32_t beat) {
-  if (!running_ && has_begun_.exchange(true)) ending_ = true;  // called off: it only plays
+  if (running_) {
+    skipped_ = std::min(loop_.blocks->GetTotalLen() - pos_, kFadeFrames);
+    Shift(i_, skipped_, changed_, {});
+  } else if (has_begun_.exchange(true)) {
+    ending_ = true;  // called off: it only plays
+  }
   PlayProcessor::Continue(pos, beat);
 }
 
-// Each round jumps from the same frame to the first one. A fade there would be written over the
-// last round's fade, and after many rounds only a hard edge would be left of it. So what is written
-// has hard edges at a jump, and what lies behind them is moved to meet them.
-void OverdubProcessor::Write(nframes_t len, bool leaving) {
-  const bool has_jumped = std::exchange(has_jumped_, leaving);
-  const Volume volume{input_, ending_ ? 0.0f : 1.0f};
-  input_ = volume.to;
-  if (volume.from == 0 && volume.to == 0) {
-    if (ending_) AnnounceEnd(true);
-    return;
+void OverdubProcessor::Write(nframes_t len) {
+  const nframes_t skipped = std::exchange(skipped_, 0);
+  input_.Set(ending_ ? 0 : 1);
+  if (input_.IsSilent()) {
+    changed_[0] = changed_[1] = 0;
+    return AnnounceEnd(true);
   }
   const float feedback = std::exchange(lastfeedback_, GetFeedback());
   const float step = (lastfeedback_ - feedback) / static_cast<float>(len);
-  const AudioBlockIterator::Fragment input = app_.amrec->GetPeriod();
+  const AudioBlockIterator::Fragment input = app_.amrec->GetInput();
   const AudioBlockIterator::Fragment loop = i_.GetFragment(len);
-  float first[2] = {}, last[2] = {};  // how much these frames change
+  float first[2] = {};
   const auto mix = [&](const sample_t* in, const sample_t* old, int side) {
     sample_t* const out = mbuf_[side].data();
-    volume.ForFrames(len, [=](nframes_t l, float vol) {
+    input_.ForFrames(len, [=](nframes_t l, float vol) {
       const float kept = 1 - vol * (1 - feedback - static_cast<float>(l) * step);
       out[l] = vol * in[l] + kept * old[l];
     });
     first[side] = out[0] - old[0];
-    last[side] = out[len - 1] - old[len - 1];
+    changed_[side] = out[len - 1] - old[len - 1];
   };
   mix(input.left, loop.left, 0);
   if (loop_.blocks->IsStereo()) mix(input.right, loop.right, 1);
   i_.PutFragment(mbuf_[0].data(), mbuf_[1].data(), len);
-  if (has_jumped) {
+  input_.Advance(len);
+  if (skipped > 0) {
     AudioBlockIterator end(*loop_.blocks, 0);
-    end.Jump(std::max(loop_.blocks->GetTotalLen(), kFadeFrames) - kFadeFrames);
-    Shift(end, {0, first[0]}, {0, first[1]});
-  }
-  if (leaving) {
-    i_.NextFragment(len);
-    Shift(i_, {last[0], 0}, {last[1], 0});
+    end.Jump(loop_.blocks->GetTotalLen() - skipped);
+    Shift(end, skipped, {}, first);
   }
 }
 

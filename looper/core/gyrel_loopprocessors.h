@@ -26,8 +26,9 @@ class AudioMemory : public Processor {
   /// Adds what was recorded from `from`, at most kSeconds ago, up to `to`. Any thread. In the audio
   /// thread it doesn't wait for blocks: false when there are none.
   bool CopyTo(BlockChain& chain, uint64_t from, uint64_t to) const;
-  /// This period's input, both sides the same for mono. In the audio thread.
-  AudioBlockIterator::Fragment GetPeriod() const;
+  /// The input from RootProcessor::samplecnt on, up to the period's end; both sides the same for
+  /// mono. In the audio thread.
+  AudioBlockIterator::Fragment GetInput() const;
 
  private:
   std::vector<sample_t> ring_[2];  ///< the right one is empty for mono
@@ -53,9 +54,9 @@ class LoopProcessor : public Processor {
   void SetPlayVol(float vol);
   float GetPlayVol() const { return playvol_; }
 
-  /// The loop that is played got this new pulse: sets the pulse to where the loop is, and follows
-  /// it from now on. Any thread.
-  void SyncUp(Pulse* pulse);
+  /// The loop that is played got this new pulse, and `nbeats` of its beats: sets the pulse to where
+  /// the loop is, and follows it from now on. Any thread.
+  void SyncUp(Pulse* pulse, int32_t nbeats);
 
   /// Any thread. A recorder without pulse ends at once, one with a pulse just behind a downbeat, an
   /// overdub after its fade. Players don't end.
@@ -66,7 +67,7 @@ class LoopProcessor : public Processor {
 
   /// Goes on at this position of the loop, `beat` downbeats after its start.
   virtual void Continue(nframes_t pos, int32_t beat);
-  /// Counts a downbeat of this period. True when the loop starts again with it.
+  /// Counts a downbeat of this part. True when the loop starts again with it.
   bool ComesRound(int32_t nbeats);
   /// Sends the EndRecordEvent, once.
   void AnnounceEnd(bool keeprecord);
@@ -98,7 +99,7 @@ class RecordProcessor : public LoopProcessor {
   void process(bool pre, nframes_t len, AudioBuffers& ab) override;
   /// With a pulse, the loop gets at least one beat.
   void End() override;
-  /// Who begins to play when the loop comes round for the first time, in that very period, so that
+  /// Who begins to play when the loop comes round for the first time, with that very frame, so that
   /// nothing is missing; null for nobody. A child of the root, added after this one, that plays
   /// this chain. It has begun before the EndRecordEvent comes. Any thread.
   void SetNext(PlayProcessor* next);
@@ -143,8 +144,8 @@ class PlayProcessor : public LoopProcessor {
   void Continue(nframes_t pos, int32_t beat) override;
   /// Triggered in the second half of a cycle: begins with the next one.
   virtual bool WaitsForDownbeat() const { return true; }
-  /// The frames at the position were played. With `leaving`, a jump to the first one follows.
-  virtual void Write(nframes_t /*len*/, bool /*leaving*/) {}
+  /// The frames at the position were played.
+  virtual void Write(nframes_t /*len*/) {}
 
   Loop& loop_;
   AudioBlockIterator i_;
@@ -152,9 +153,9 @@ class PlayProcessor : public LoopProcessor {
  private:
   friend class RecordProcessor;
 
-  void Play(nframes_t len, const StereoBuffer& out, Volume vol);
+  void Play(nframes_t len, const StereoBuffer& out);
 
-  float vol_ = 0;      ///< at the end of the last period
+  Volume vol_{0};
   bool held_ = false;  ///< until the recorder lets it start
 };
 
@@ -172,15 +173,17 @@ class OverdubProcessor : public PlayProcessor {
  protected:
   void Continue(nframes_t pos, int32_t beat) override;
   bool WaitsForDownbeat() const override { return false; }
-  void Write(nframes_t len, bool leaving) override;
+  void Write(nframes_t len) override;
 
  private:
   float GetFeedback() const { return feedback_ ? static_cast<float>(*feedback_) : 0.5f; }
 
   const UserVariable* const feedback_;
   float lastfeedback_;
-  float input_ = 0;  ///< the input's volume at the end of the last period: 0 or 1
-  bool ending_ = false, has_jumped_ = false;
+  Volume input_{0};
+  bool ending_ = false;
+  float changed_[2] = {};  ///< by how much the last frame was changed
+  nframes_t skipped_ = 0;  ///< frames before the loop's end that a jump has just left out
   std::atomic<bool> has_begun_ = false;  ///< or was called off: what comes first holds
   std::vector<sample_t> mbuf_[2];
 };

@@ -262,7 +262,7 @@ void LoopManager::SelectPulse(int pulseindex) {
     loop->pulse = AddPulse(pulseindex, len);
     loop->savestatus = NO_SAVE;
     app_.queue->Post([loop, nbeats] { loop->nbeats = nbeats; });
-    if (slot.processor) slot.processor->SyncUp(loop->pulse);
+    if (slot.processor) slot.processor->SyncUp(loop->pulse, nbeats);
   }
   SetCurrentPulse(pulseindex);
 }

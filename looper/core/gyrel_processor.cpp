@@ -22,17 +22,9 @@ void Adjust(float& dvol, float adjust) {
 
 RootProcessor::RootProcessor(Gyrel& app)
     : app_(app),
-      removedab_(*app.cfg),
+      fadingab_(*app.cfg),
       dlimitvol_(app.cfg->limiterreleaserate),
-      maxvol_(app.cfg->limiterthreshhold) {
-  const nframes_t fade = std::min(kFadeFrames, app.fragmentsize);
-  removed_[0].resize(fade);
-  removedab_.out.left = removed_[0].data();
-  if (app.cfg->IsStereoMaster()) {
-    removed_[1].resize(fade);
-    removedab_.out.right = removed_[1].data();
-  }
-}
+      maxvol_(app.cfg->limiterthreshhold) {}
 
 RootProcessor::~RootProcessor() {
   for (std::unique_ptr<Processor>& first : children_) {
@@ -68,8 +60,7 @@ void RootProcessor::TakeOut(Processor* child, Processor* next) {
     while (*link && link->get() != child) link = &(*link)->next_;
     if (!*link) continue;
     if (child == curpulse_) curpulse_ = nullptr;
-    child->process(true, removed_[0].size(), removedab_);
-    has_removed_ = true;
+    FadeOut(*child);
     std::unique_ptr<Processor> rest = std::move(child->next_);
     if (next) {
       next->next_ = std::move(rest);
@@ -124,24 +115,23 @@ void RootProcessor::process(AudioBuffers& ab) {
   app_.queue->RunPosted();
   Slide(outputvol, doutputvol_);
   Slide(inputvol, dinputvol_);
-  outvolume_.Next(outputvol);
-  app_.iset->UpdateVolumes(inputvol);
-
   const nframes_t len = app_.fragmentsize;
+  outvolume_.Set(outputvol);
+  app_.iset->UpdateVolumes(inputvol, len);
+
   Run(ProcessorKind::kInput, len, ab);
+  Run(ProcessorKind::kMemory, len, ab);
   const StereoBuffer& out = ab.out;
   std::fill_n(out.left, len, 0.0f);
   if (out.right) std::fill_n(out.right, len, 0.0f);
-  Run(ProcessorKind::kPulse, len, ab);
-  Run(ProcessorKind::kLoop, len, ab);
-  if (has_removed_) FadeOutRemoved(out);
+  RunLoops(len, ab);
   for (sample_t* const side : {out.left, out.right}) {
     if (side) outvolume_.ForFrames(len, [=](nframes_t l, float vol) { side[l] *= vol; });
   }
+  outvolume_.Advance(len);
   Run(ProcessorKind::kMonitor, len, ab);
   Limit(len, out);
   Run(ProcessorKind::kOutput, len, ab);
-  samplecnt += len;
 }
 
 void RootProcessor::Run(ProcessorKind kind, nframes_t len, AudioBuffers& ab) {
@@ -151,16 +141,52 @@ void RootProcessor::Run(ProcessorKind kind, nframes_t len, AudioBuffers& ab) {
   }
 }
 
-void RootProcessor::FadeOutRemoved(const StereoBuffer& out) {
-  const nframes_t len = removed_[0].size();
-  const auto fade = [&](std::vector<sample_t>& removed, sample_t* side) {
-    const Volume fading{1, 0};
-    fading.ForFrames(len, [&](nframes_t l, float vol) { side[l] += vol * removed[l]; });
-    std::ranges::fill(removed, 0.0f);
-  };
-  fade(removed_[0], out.left);
-  if (out.right) fade(removed_[1], out.right);
-  has_removed_ = false;
+template <typename Use>
+void RootProcessor::ForPulses(Use use) {
+  for (Processor* child = children_[static_cast<size_t>(ProcessorKind::kPulse)].get(); child;
+       child = child->next_.get()) {
+    use(static_cast<Pulse&>(*child));
+  }
+}
+
+void RootProcessor::RunLoops(nframes_t len, AudioBuffers& ab) {
+  const StereoBuffer out = ab.out;
+  ForPulses([](Pulse& pulse) { pulse.FollowTransport(); });
+  for (nframes_t done = 0, n; done < len; done += n) {
+    n = len - done;
+    ForPulses([&](Pulse& pulse) { n = std::min(n, pulse.Begin()); });
+    ab.out = {out.left + done, out.right ? out.right + done : nullptr};
+    Run(ProcessorKind::kPulse, n, ab);
+    Run(ProcessorKind::kLoop, n, ab);
+    AddFading(n, ab.out);
+    samplecnt += n;
+  }
+  ab.out = out;
+}
+
+void RootProcessor::FadeOut(Processor& child) {
+  std::array<sample_t, kFadeFrames> sound[2] = {};
+  fadingab_.out = {sound[0].data(), app_.cfg->IsStereoMaster() ? sound[1].data() : nullptr};
+  child.process(true, kFadeFrames, fadingab_);
+  Volume volume(1);
+  volume.Set(0);
+  for (const int side : {0, 1}) {
+    volume.ForFrames(kFadeFrames,
+                     [&](nframes_t l, float vol) { fading_[side][l] += vol * sound[side][l]; });
+  }
+  fadingrest_ = kFadeFrames;
+}
+
+void RootProcessor::AddFading(nframes_t len, const StereoBuffer& out) {
+  const nframes_t n = std::min(len, fadingrest_);
+  if (n == 0) return;
+  for (const int side : {0, 1}) {
+    std::array<sample_t, kFadeFrames>& fading = fading_[side];
+    sample_t* const to = side ? out.right : out.left;
+    for (nframes_t l = 0; to && l < n; ++l) to[l] += fading[l];
+    std::fill(std::shift_left(fading.begin(), fading.end(), n), fading.end(), 0.0f);
+  }
+  fadingrest_ -= n;
 }
 
 // Within 1024 frames the gain falls to what the loudest frame needs, then it rises slowly. Where it

@@ -13,14 +13,14 @@
 class LoopProcessor;
 class Pulse;
 
-/// Makes or takes sound, once a period, in the audio thread. Constructors run elsewhere and may
+/// Makes or takes sound, in the audio thread. Constructors run elsewhere and may
 /// allocate and wait; destructors run in the clean-up thread.
 class Processor : public Disposable, public EventProducer {
  public:
   explicit Processor(Gyrel& app) : app_(app) {}
 
-  /// Adds its sound to ab.out, for a whole period. With `pre` it is about to be taken out: it adds
-  /// the `len` frames that would have come next, without live input, and changes nothing.
+  /// Adds its sound to ab.out. With `pre` it is about to be taken out: it adds the `len` frames,
+  /// kFadeFrames at most, that would have come next, without live input, and changes nothing.
   virtual void process(bool pre, nframes_t len, AudioBuffers& ab) = 0;
 
  protected:
@@ -32,10 +32,13 @@ class Processor : public Disposable, public EventProducer {
   std::unique_ptr<Processor> next_;  ///< among the root's children
 };
 
-/// The order in which a period runs its processors.
+/// The order in which a period runs its processors. Pulses and loops run in parts of it, as each
+/// downbeat begins a new one: RootProcessor::samplecnt and ab.out are then at the part's first
+/// frame.
 enum class ProcessorKind {
   kInput,    ///< the synthesizer: it sounds as an input of those behind it; stays to the end
-  kPulse,    ///< pulses, and the memory of the inputs: they run before the loops that follow them
+  kMemory,   ///< the memory of the inputs, from which loops take them; stays to the end
+  kPulse,    ///< pulses, and nothing else
   kLoop,     ///< recorders, overdubs and players
   kMonitor,  ///< heard without the master output volume; stays to the end
   kOutput    ///< only reads the finished mix, in ab.out; stays to the end
@@ -79,6 +82,9 @@ class RootProcessor {
   void AdjustOutputVolume(float adjust);
   void AdjustInputVolume(float adjust);
 
+  /// The child's sound breaks off here, and fades out. In the audio thread.
+  void FadeOut(Processor& child);
+
   void ResetLimiter();
   void ToggleLimiterFreeze();
 
@@ -92,17 +98,20 @@ class RootProcessor {
   void Add(Processor* child, ProcessorKind kind);
   void TakeOut(Processor* child, Processor* next);
   void Run(ProcessorKind kind, nframes_t len, AudioBuffers& ab);
-  void FadeOutRemoved(const StereoBuffer& out);
+  template <typename Use>
+  void ForPulses(Use use);
+  void RunLoops(nframes_t len, AudioBuffers& ab);
+  void AddFading(nframes_t len, const StereoBuffer& out);
   void Limit(nframes_t len, const StereoBuffer& out);
 
   Gyrel& app_;
-  std::array<std::unique_ptr<Processor>, 5> children_;  ///< the first one of each kind
+  std::array<std::unique_ptr<Processor>, 6> children_;  ///< the first one of each kind
   Pulse* curpulse_ = nullptr;
 
-  /// How the sound of removed children would have gone on.
-  std::vector<sample_t> removed_[2];
-  AudioBuffers removedab_;
-  bool has_removed_ = false;
+  /// What still sounds of children that broke off, from the next frame on.
+  std::array<sample_t, kFadeFrames> fading_[2] = {};
+  nframes_t fadingrest_ = 0;
+  AudioBuffers fadingab_;
 
   float doutputvol_ = 1, dinputvol_ = 1;
   Volume outvolume_;

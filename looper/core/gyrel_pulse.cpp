@@ -1,7 +1,9 @@
 #include "looper/core/gyrel_pulse.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
+#include <limits>
 #include <utility>
 
 #include "looper/events/gyrel_event.h"
@@ -19,7 +21,7 @@ void Pulse::Tap(bool newlen) {
     const nframes_t oldlen = len_, pos = GetPos();
     if (newlen) {
       const uint64_t elapsed = prevtap_ ? now - *prevtap_ : 0;
-      if (elapsed > 0 && (oldlen < 64 || elapsed < uint64_t{5} * oldlen)) len_ = elapsed;
+      if (elapsed >= kShortest && (oldlen == 0 || elapsed < uint64_t{5} * oldlen)) len_ = elapsed;
       prevtap_ = now;
     }
     curpos_ = pos >= oldlen - pos ? nframes_t{len_} : 0;
@@ -54,28 +56,48 @@ void Pulse::BroadcastSync(int32_t syncidx) {
   app_.emg->BroadcastEventNow(std::move(ev), this);
 }
 
-// True when a cycle of the transport begins.
-bool Pulse::FollowTransport() {
+// Its own count goes on between two periods, and it is right as long as it lies in the tick that
+// the transport names: so cycles hardly differ, though ticks are longer.
+void Pulse::FollowTransport() {
   const Transport& transport = app_.transport;
-  if (app_.sync_type != prev_sync_type_ || app_.sync_speed != prev_sync_speed_) {
-    prev_sync_type_ = app_.sync_type;
-    prev_sync_speed_ = app_.sync_speed;
-    prevbpm_ = 0;
-    prev_sync_bb_ = -1;
+  if (len_ == 0 || !transport.rolling || transport.master || !transport.has_tempo) {
+    cycle_ = kNowhere;
+    return;
   }
-  if (transport.beats_per_minute != prevbpm_) {
-    prevbpm_ = transport.beats_per_minute;
-    const double beats = prev_sync_speed_ * (prev_sync_type_ ? 1 : transport.beats_per_bar);
-    const double len = beats * app_.srate * 60.0 / prevbpm_;
-    len_ = static_cast<nframes_t>(std::clamp(len, 1.0, 4e9));
+  const double beats = app_.sync_speed * (app_.sync_type ? 1 : transport.beats_per_bar);
+  const double passed =
+      (transport.bar - 1) * transport.beats_per_bar + transport.beat - 1 + transport.in_beat;
+  // All in cycles.
+  const double at = passed / beats, here = cycle_ + static_cast<double>(curpos_) / len_;
+  const double error = here - at - std::clamp(here - at, 0.0, transport.tick / beats);
+
+  const double len = beats * 60 * app_.srate / transport.beats_per_minute;
+  len_ = static_cast<nframes_t>(std::clamp(len, double{kShortest}, 4e9));
+  if (std::abs(error) * len_ <= app_.fragmentsize) {
+    // A downbeat that came a little early doesn't come again.
+    curpos_ = std::lround(std::clamp(here - error - cycle_, 0.0, 1.0) * len_);
+  } else {  // the transport was started or moved
+    cycle_ = std::floor(at);
+    curpos_ = (at - cycle_) * len_;
+    if (curpos_ == 0) {
+      cycle_ -= 1;
+      curpos_ = len_;
+    }
   }
-  const int bb = prev_sync_type_ ? transport.beat : transport.bar;
-  if (std::exchange(prev_sync_bb_, bb) == bb || ++sync_cnt_ < prev_sync_speed_) return false;
-  sync_cnt_ = 0;
-  return true;
 }
 
-void Pulse::SendClock(nframes_t oldpos) {
+nframes_t Pulse::Begin() {
+  wrapped_ = len_ > 0 && curpos_ >= len_;
+  if (wrapped_) {
+    curpos_ = metroofs_ = 0;
+    cycle_ += 1;
+  }
+  downbeat_ = app_.rp->samplecnt - curpos_;
+  return len_ > 0 ? len_ - curpos_ : std::numeric_limits<nframes_t>::max();
+}
+
+// All that become due in the next frames; more than one in a frame is no tempo.
+void Pulse::SendClock(nframes_t len) {
   if (clockrun_ == Clock::kOff || !app_.midisyncxmit) return;
   if (clockrun_ == Clock::kStart) {
     if (!wrapped_) return;
@@ -86,40 +108,26 @@ void Pulse::SendClock(nframes_t oldpos) {
     clockrun_ = Clock::kRuns;
   }
   const uint64_t clocks = app_.sync_speed * (app_.sync_type ? 24 : 96);
-  const auto due = [&](nframes_t pos) { return (pos * clocks + len_ - 1) / len_; };
-  if (due(oldpos) == due(GetPos())) return;
-  if (auto ev = NewEvent<MIDIClockInputEvent>()) {
-    app_.emg->BroadcastEventNow(std::move(ev), this);
+  const auto due = [&](uint64_t pos) { return (pos * clocks + len_ - 1) / len_; };
+  for (uint64_t n = std::min<uint64_t>(due(curpos_ + len) - due(curpos_), len); n > 0; --n) {
+    if (auto ev = NewEvent<MIDIClockInputEvent>()) {
+      app_.emg->BroadcastEventNow(std::move(ev), this);
+    }
   }
-}
-
-void Pulse::Advance(nframes_t len) {
-  wrapped_ = false;
-  if (len_ == 0) return;
-  const Transport& transport = app_.transport;
-  const bool follows = transport.rolling && !transport.master && transport.has_tempo;
-  wrapped_ = follows ? FollowTransport() : curpos_ >= len_;
-  if (wrapped_) {
-    curpos_ = 0;
-    metroofs_ = 0;
-  }
-  downbeat_ = app_.rp->samplecnt - curpos_;
-  const nframes_t oldpos = GetPos();
-  curpos_ += len;
-  SendClock(oldpos);
-  if (wrapped_) BroadcastSync(-1);
 }
 
 void Pulse::process(bool pre, nframes_t len, AudioBuffers& ab) {
-  Volume vol{metrovol_, metrovol_};
-  if (!pre) {
-    Advance(len);
-    vol.to = metrovol_ = metroactive_ ? 0.1f : 0;
-  }
+  if (!pre) metrovol_.Set(metroactive_ ? 0.1f : 0);
   const nframes_t n = std::min(len, kMetroLen - metroofs_);
   const sample_t* const click = metro_.data() + metroofs_;
   for (sample_t* const side : {ab.out.left, ab.out.right}) {
-    if (side) vol.ForFrames(n, [=](nframes_t l, float v) { side[l] += v * click[l]; });
+    if (side) metrovol_.ForFrames(n, [=](nframes_t l, float v) { side[l] += v * click[l]; });
   }
-  if (!pre) metroofs_ += n;
+  if (pre) return;
+  metrovol_.Advance(len);
+  metroofs_ += n;
+  if (len_ == 0) return;
+  SendClock(len);
+  if (wrapped_) BroadcastSync(-1);
+  curpos_ += len;
 }

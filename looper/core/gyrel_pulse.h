@@ -2,15 +2,20 @@
 #pragma once
 
 #include <array>
+#include <limits>
 #include <optional>
 
 #include "basics/relaxed.h"
 #include "looper/core/gyrel_processor.h"
 
-/// A cycle of frames. It takes whole periods: the next one begins with the first period after its
-/// end. Functions that change it may be called in any thread and go through AudioQueue.
+/// A cycle of frames. It may begin anywhere in a period: the root runs pulses and loops in parts,
+/// so that a downbeat is always the first frame of a part. Functions that change it may be called
+/// in any thread and go through AudioQueue.
 class Pulse : public Processor {
  public:
+  /// No cycle is shorter.
+  static constexpr nframes_t kShortest = kFadeFrames;
+
   /// With a length of 0 it doesn't run, and counts as no pulse, until its second Tap.
   Pulse(Gyrel& app, nframes_t len);
 
@@ -32,19 +37,27 @@ class Pulse : public Processor {
   /// RootProcessor::samplecnt at which the present cycle began.
   uint64_t GetDownbeat() const { return downbeat_; }
 
-  // The audio thread, for processors that follow this pulse: they run after it in each period and
+  // The root's, in the audio thread.
+
+  /// At the start of a period: while another program's transport rolls, cycles are its bars or
+  /// beats.
+  void FollowTransport();
+  /// At the start of each part, before anything runs in it: a cycle that is due begins. Answers how
+  /// long the part may be.
+  nframes_t Begin();
+
+  // The audio thread, for processors that follow this pulse: they run after it in each part and
   // look here, so that no downbeat is ever lost.
 
-  /// A cycle began with this period.
+  /// A cycle began with this part.
   bool Wrapped() const { return wrapped_; }
+  /// With the length or more, the next cycle is due.
   void SetPos(nframes_t pos) { curpos_ = pos; }
   /// Tells listeners: -1 for a downbeat, 0 when a recording ends just behind one.
   void BroadcastSync(int32_t syncidx);
 
  private:
-  void Advance(nframes_t len);
-  bool FollowTransport();
-  void SendClock(nframes_t oldpos);
+  void SendClock(nframes_t len);
 
   static constexpr nframes_t kMetroLen = 800;
 
@@ -53,15 +66,13 @@ class Pulse : public Processor {
   bool wrapped_ = false;
   std::optional<uint64_t> prevtap_;
 
-  // The transport as it was last seen.
-  char prev_sync_type_ = 0;
-  int32_t prev_sync_speed_ = -1, prev_sync_bb_ = -1, sync_cnt_ = 0;
-  double prevbpm_ = 0;
+  static constexpr double kNowhere = std::numeric_limits<double>::infinity();
+  double cycle_ = kNowhere;  ///< the present one in the transport's count, from 0
 
   enum class Clock { kOff, kStart, kRuns } clockrun_ = Clock::kOff;
 
   std::array<sample_t, kMetroLen> metro_;
   nframes_t metroofs_ = kMetroLen;
   bool metroactive_ = false;
-  float metrovol_ = 0;  ///< at the end of the last period
+  Volume metrovol_{0};
 };

@@ -21,7 +21,7 @@ class AudioBuffersTest : public testing::Test {
     AudioBuffers ab(cfg_);
     ab.ins = {{ins[0].data(), nullptr}, {ins[1].data(), ins[2].data()}};
     std::vector<sample_t> out[] = {std::vector(kFrames, 0.0f), std::vector(kFrames, 0.0f)};
-    iset_.UpdateVolumes(inputvol_);
+    iset_.UpdateVolumes(inputvol_, kFrames);
     ab.MixInputs(kFrames, {out[0].data(), out[1].data()}, iset_, which);
     ab.MeasureInputs(kFrames, kRate, iset_);
     return {out[0].back(), out[1].back()};

@@ -26,15 +26,13 @@ float Melody(uint64_t frame) {
 class Session {
  public:
   explicit Session(nframes_t period, std::vector<bool> stereo = {false, false})
-      : rig(period, std::move(stereo)), app(rig.app), n(period), fade(std::min(n, kFadeFrames)) {
+      : rig(period, std::move(stereo)), app(rig.app), n(period) {
     rig.input = [](uint64_t frame, int which, int) { return which == 0 ? Melody(frame) : 0; };
     AudioPeriodFaults();
   }
   ~Session() { EXPECT_EQ(AudioPeriodFaults(), 0); }
 
   uint64_t now() const { return app.rp->samplecnt; }
-  /// The frames that a pulse's cycle really takes.
-  uint64_t Cycle(nframes_t len) const { return (len + n - 1) / n * n; }
 
   Pulse* AddPulse(nframes_t len) {
     return app.rp->AddChild(std::make_unique<Pulse>(app, len), ProcessorKind::kPulse);
@@ -73,7 +71,7 @@ class Session {
   uint64_t RecordBeats() {
     auto* const recorder = Add<RecordProcessor>(AddPulse(10000));
     rig.RunUntil([&] { return recorder->GetNBeats() == 2; });
-    const uint64_t begin = recorder->GetPulse()->GetDownbeat() - 2 * Cycle(10000);
+    const uint64_t begin = recorder->GetPulse()->GetDownbeat() - 2 * 10000;
     PlayProcessor* const player = PlayRecorded(recorder, 1);
     Finish(recorder);
     app.rp->DelChild(player);
@@ -85,14 +83,14 @@ class Session {
   void ExpectNoClick() const {
     for (const std::vector<float>* const side : {&rig.left, &rig.right}) {
       for (size_t t = 1; t < side->size(); ++t) {
-        ASSERT_LT(std::abs((*side)[t] - (*side)[t - 1]), 0.04f + 0.6f / fade) << t;
+        ASSERT_LT(std::abs((*side)[t] - (*side)[t - 1]), 0.05f) << t;
       }
     }
   }
 
   LooperRig rig;
   Gyrel& app;
-  const nframes_t n, fade;
+  const nframes_t n;
   std::unique_ptr<Loop> loop;
 };
 
@@ -137,7 +135,7 @@ TEST_P(LoopProcessorsTest, FreeLoopComesBackExactly) {
     seam = mix * Melody(begin + i) + (1 - mix) * seam;
   }
   const auto faded = [&](uint64_t t, uint64_t since) {
-    return t < since ? 0 : std::min(1.0f, static_cast<float>(t - since) / session.fade);
+    return t < since ? 0 : std::min(1.0f, static_cast<float>(t - since) / kFadeFrames);
   };
   for (uint64_t t = end; t < rig.left.size(); ++t) {
     float& old = sound[(t - end) % len];
@@ -148,9 +146,9 @@ TEST_P(LoopProcessorsTest, FreeLoopComesBackExactly) {
 }
 
 /// The sound of a loop that is in step with its pulse, with the fade where it comes round.
-float InStep(uint64_t t, uint64_t begin, uint64_t len, nframes_t fade) {
+float InStep(uint64_t t, uint64_t begin, uint64_t len) {
   const uint64_t pos = (t - begin) % len;
-  const float mix = std::min(1.0f, static_cast<float>(pos) / fade);
+  const float mix = std::min(1.0f, static_cast<float>(pos) / kFadeFrames);
   return mix * Melody(begin + pos) + (1 - mix) * Melody(begin + len + pos);
 }
 
@@ -170,7 +168,7 @@ TEST_P(LoopProcessorsTest, SynchronisedLoopIsInTimeToTheFrame) {
     Session session(GetParam());
     LooperRig& rig = session.rig;
     Pulse* const pulse = session.AddPulse(30000);
-    const uint64_t cycle = session.Cycle(30000);
+    const uint64_t cycle = 30000;
     rig.RunUntil([&] { return session.now() >= record * cycle; });
     auto recorder = std::make_unique<RecordProcessor>(session.app, pulse);
     rig.Run();  // a command takes its time
@@ -182,8 +180,8 @@ TEST_P(LoopProcessorsTest, SynchronisedLoopIsInTimeToTheFrame) {
     session.Finish(recording);
     EXPECT_EQ(session.loop->nbeats, beats);
     rig.Run(5 * cycle / session.n);
-    for (uint64_t t = start + session.fade; t < session.now(); ++t) {
-      ASSERT_NEAR(rig.left[t], InStep(t, begin * cycle, beats * cycle, session.fade), 1e-3) << t;
+    for (uint64_t t = start + kFadeFrames; t < session.now(); ++t) {
+      ASSERT_NEAR(rig.left[t], InStep(t, begin * cycle, beats * cycle), 1e-3) << t;
     }
   }
 }
@@ -191,7 +189,7 @@ TEST_P(LoopProcessorsTest, SynchronisedLoopIsInTimeToTheFrame) {
 TEST_P(LoopProcessorsTest, PlayersBeginInStep) {
   Session session(GetParam());
   LooperRig& rig = session.rig;
-  const uint64_t begin = session.RecordBeats(), cycle = session.Cycle(10000);
+  const uint64_t begin = session.RecordBeats(), cycle = 10000;
   for (const double phase : {0.3, 0.7}) {
     rig.RunUntil([&] { return (session.now() - begin) % cycle == 0; });
     const uint64_t downbeat = session.now();
@@ -202,8 +200,8 @@ TEST_P(LoopProcessorsTest, PlayersBeginInStep) {
     const uint64_t start = phase < 0.5 ? pressed : downbeat + cycle;
     const uint64_t first = phase < 0.5 ? downbeat : downbeat + cycle;
     for (uint64_t t = pressed; t < session.now(); ++t) {
-      if (t >= start && t < start + session.fade) continue;
-      const float want = t < start ? 0 : InStep(t - first + begin, begin, 2 * cycle, session.fade);
+      if (t >= start && t < start + kFadeFrames) continue;
+      const float want = t < start ? 0 : InStep(t - first + begin, begin, 2 * cycle);
       ASSERT_NEAR(rig.left[t], want, 1e-3) << t;
     }
     session.app.rp->DelChild(player);
@@ -215,7 +213,7 @@ TEST_P(LoopProcessorsTest, PlayersBeginInStep) {
 TEST_P(LoopProcessorsTest, OverdubStaysInStep) {
   Session session(GetParam());
   LooperRig& rig = session.rig;
-  const uint64_t begin = session.RecordBeats(), len = 2 * session.Cycle(10000);
+  const uint64_t begin = session.RecordBeats(), len = 2 * 10000;
   rig.RunUntil([&] { return (session.now() - begin) % len == 0; });
   const uint64_t from = session.now();
   auto* const overdub = session.Add<OverdubProcessor>(*session.loop, 1, nullptr);
@@ -229,7 +227,7 @@ TEST_P(LoopProcessorsTest, OverdubStaysInStep) {
   for (uint64_t i = 0; i < len; ++i) sound[i] = Melody(begin + i);
   for (uint64_t t = from; t < session.now(); ++t) {
     const uint64_t pos = (t - begin) % len;
-    const bool fades = pos < session.fade || pos - (to - begin) % len < session.fade;
+    const bool fades = pos < kFadeFrames || pos - (to - begin) % len < kFadeFrames;
     ASSERT_NEAR(rig.left[t], fades ? rig.left[t] : sound[pos], 2e-3) << t;
     if (t < to) sound[pos] = Melody(t) + 0.5f * sound[pos];
   }
@@ -263,16 +261,16 @@ TEST_P(LoopProcessorsTest, OverdubFollowsTheRecordingWithoutAGap) {
     auto* const recorder =
         session.Add<RecordProcessor>(has_pulse ? session.AddPulse(10000) : nullptr);
     const uint64_t begin = has_pulse ? 0 : kFadeFrames;
-    rig.RunUntil([&] { return session.now() >= begin + 18000; });
-    const uint64_t end = has_pulse ? 2 * session.Cycle(10000) : session.now(), len = end - begin;
+    rig.RunUntil([&] { return session.now() >= begin + 15500; });
+    const uint64_t end = has_pulse ? 2 * 10000 : session.now(), len = end - begin;
     auto* const overdub = session.PlayRecorded<OverdubProcessor>(recorder, 1, nullptr);
     session.Finish(recorder);
     EXPECT_EQ(session.loop->nbeats, has_pulse ? 2 : 0);
     rig.RunUntil([&] { return session.now() >= end + 2 * len; });
     overdub->End();
-    for (uint64_t t = end + session.fade; t < end + 2 * len; ++t) {
+    for (uint64_t t = end + kFadeFrames; t < end + 2 * len; ++t) {
       const uint64_t pos = (t - end) % len;
-      if (pos < session.fade || pos >= len - kFadeFrames) continue;
+      if (pos < kFadeFrames || pos >= len - kFadeFrames) continue;
       const float first = Melody(begin + pos);
       ASSERT_NEAR(rig.left[t], t < end + len ? first : 0.5f * first + Melody(end + pos), 2e-3) << t;
     }
@@ -280,7 +278,8 @@ TEST_P(LoopProcessorsTest, OverdubFollowsTheRecordingWithoutAGap) {
   }
 }
 
-TEST_P(LoopProcessorsTest, PlayingLoopGetsAPulse) {
+/// Its length isn't a whole number of beats, nor a beat a whole number of periods.
+TEST_P(LoopProcessorsTest, PlayingLoopGetsAPulseAndKeepsItsRound) {
   Session session(GetParam());
   LooperRig& rig = session.rig;
   auto* const recorder = session.Add<RecordProcessor>(nullptr);
@@ -288,22 +287,32 @@ TEST_P(LoopProcessorsTest, PlayingLoopGetsAPulse) {
   const uint64_t end = session.now();
   auto* const player = session.PlayRecorded(recorder, 1);
   rig.Run(17000 / session.n);
-  const nframes_t len = session.loop->blocks->GetTotalLen();
-  session.loop->nbeats = 4;
-  Pulse* const pulse = session.AddPulse(len / 4);
-  player->SyncUp(pulse);
-
-  // It plays on as if nothing had happened, and falls into step when it comes round.
-  rig.RunUntil([&] { return session.now() > end + len && player->GetPos() == session.n; });
-  const uint64_t again = session.now() - session.n;
-  EXPECT_EQ(again, pulse->GetDownbeat());
-  EXPECT_LT(again - end - len, 4 * session.n);
-  rig.Run(len / session.n - 1);
+  const nframes_t len = session.loop->blocks->GetTotalLen(), round = len / 5 * 5;
+  ASSERT_NE(round, len);
+  session.loop->nbeats = 5;
+  player->SyncUp(session.AddPulse(len / 5), 5);
+  rig.Run(20 * len / session.n);
   for (uint64_t t = end; t < session.now(); ++t) {
-    const uint64_t pos = (t - (t < again ? end : again)) % len;
-    if (pos < session.fade || pos >= len - kFadeFrames) continue;
+    const uint64_t pos = (t - end) % round;
+    if (pos < kFadeFrames || pos >= len - kFadeFrames) continue;
     ASSERT_NEAR(rig.left[t], Melody(end - len + pos), 1e-3) << t;
   }
+  session.ExpectNoClick();
+}
+
+/// Its beats aren't a whole number of frames, so rounds differ a little.
+TEST_P(LoopProcessorsTest, OverdubFollowsATransportWithoutAClick) {
+  Session session(GetParam());
+  LooperRig& rig = session.rig;
+  session.app.sync_type = 1;
+  auto* recorder = session.Add<RecordProcessor>(nullptr);
+  rig.Run(45200 / session.n + 1);
+  auto* const overdub = session.PlayRecorded<OverdubProcessor>(recorder, 1, nullptr);
+  session.Finish(recorder);
+  session.loop->nbeats = 2;
+  rig.StartTransport(117.3, 0);
+  overdub->SyncUp(session.AddPulse(22000), 2);
+  rig.Run(100 * 45000 / session.n);
   session.ExpectNoClick();
 }
 
@@ -323,7 +332,7 @@ TEST(PlayProcessorTest, PlaysStereoAndMonoLoopsOnBothSidesUpToTheLargestVolume) 
     player->SetPlayVol(100);
     const uint64_t loud = session.now();
     rig.Run(50);
-    for (uint64_t t = loud + session.fade; t < session.now(); ++t) {
+    for (uint64_t t = loud + kFadeFrames; t < session.now(); ++t) {
       const uint64_t frame = t - end + kFadeFrames;
       ASSERT_NEAR(rig.left[t], 5 * 0.05f * Melody(frame), 1e-3) << t;
       ASSERT_NEAR(rig.right[t], 5 * 0.05f * Melody(frame + delay), 1e-3) << t;

@@ -54,13 +54,11 @@ class RootProcessorTest : public testing::Test {
 TEST_F(RootProcessorTest, RunsKindsInTheirOrder) {
   Tone* const output = Add(0, ProcessorKind::kOutput);
   Tone* const monitor = Add(0.25f, ProcessorKind::kMonitor);
-  Tone* const loop = Add(0.125f);
-  Add(0.0625f, ProcessorKind::kPulse);
+  Add(0.125f);
   root_.SetOutputVolume(0.5f);
   rig_.Run();
-  EXPECT_FLOAT_EQ(loop->found, 0.0625f);
-  EXPECT_FLOAT_EQ(monitor->found, 0.09375f);
-  EXPECT_NEAR(output->found, 0.34375f, 1e-4);
+  EXPECT_FLOAT_EQ(monitor->found, 0.0625f);
+  EXPECT_NEAR(output->found, 0.3125f, 1e-4);
   EXPECT_EQ(root_.samplecnt, kFrames);
 }
 

@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "looper/core/tests/looper_rig.h"
 #include "looper/events/tests/audio_period_watch.h"
@@ -56,11 +58,11 @@ class PulseTest : public testing::Test, EventListener {
   std::string heard_;
 };
 
-TEST_F(PulseTest, CyclesTakeWholePeriods) {
+TEST_F(PulseTest, CyclesBeginInsidePeriods) {
   Pulse* const pulse = Add(1000);
-  EXPECT_EQ(Run(9), "....D....D.");
-  EXPECT_EQ(pulse->GetPos(), kFrames);
-  EXPECT_EQ(pulse->GetDownbeat(), 8 * kFrames);
+  EXPECT_EQ(Run(9), "...D....D..");
+  EXPECT_EQ(pulse->GetPos(), 9 * kFrames - 2000);
+  EXPECT_EQ(pulse->GetDownbeat(), 2000);
   const nframes_t lengths[][2] = {{0, 1000}, {400, 1000}, {1499, 1000}, {1500, 2000}, {2490, 2000}};
   for (const auto& [length, quantized] : lengths) {
     EXPECT_EQ(pulse->QuantizeLength(length), quantized) << length;
@@ -97,7 +99,7 @@ TEST_F(PulseTest, SecondTapSetsTheLengthAndLaterOnesAdjustIt) {
 }
 
 TEST_F(PulseTest, ClicksOnDownbeats) {
-  Pulse* const pulse = Add(2000);
+  Pulse* const pulse = Add(8 * kFrames);
   const auto peak = [&](int periods) {
     const size_t begin = rig_.left.size();
     Run(periods);
@@ -132,29 +134,50 @@ TEST_F(PulseTest, SendsMidiClock) {
   EXPECT_EQ(Run(3), ")...");
 }
 
-TEST_F(PulseTest, FollowsTheTransport) {
-  Pulse* const pulse = Add(1000);
-  Transport& transport = rig_.app.transport;
-  transport = {.rolling = true,
-               .has_tempo = true,
-               .bar = 1,
-               .beat = 1,
-               .beats_per_bar = 4,
-               .beats_per_minute = 120};
-  EXPECT_EQ(Run(400), "D" + std::string(400, '.'));  // only the transport's bars count
-  EXPECT_EQ(pulse->GetLength(), 88200);
-  transport.bar = 2;
-  EXPECT_EQ(Run(2), "D..");
-  rig_.app.sync_type = 1;
-  rig_.app.sync_speed = 2;
-  Run(1);
-  EXPECT_EQ(pulse->GetLength(), 44100);
-  transport.beat = 2;
-  EXPECT_EQ(Run(2), "D..");
-  transport.beat = 3;
-  EXPECT_EQ(Run(2), "..");
-  transport.rolling = false;
-  EXPECT_EQ(Run(172), std::string(169, '.') + "D...");
+/// Another program's transport, and the downbeats of a pulse that follows it.
+class TransportTest : public testing::TestWithParam<nframes_t>, EventListener {
+ protected:
+  TransportTest() { rig_.app.emg->ListenEvent(this, nullptr, T_EV_PulseSync); }
+
+  void ReceiveEvent(Event&, EventProducer*) override {
+    downbeats_.push_back(rig_.app.rp->samplecnt);
+  }
+
+  LooperRig rig_{GetParam()};
+  std::vector<uint64_t> downbeats_;
+};
+
+INSTANTIATE_TEST_SUITE_P(Periods, TransportTest, testing::Values(16, 100, 1024, 8192));
+
+TEST_P(TransportTest, SetsLengthAndDownbeats) {
+  Pulse* const pulse =
+      rig_.app.rp->AddChild(std::make_unique<Pulse>(rig_.app, 1000), ProcessorKind::kPulse);
+  const double beat = 60 * rig_.app.srate / 117.3;
+  const struct {
+    int type, speed;
+    double cycle;
+  } kCases[] = {{0, 1, 4 * beat}, {1, 1, beat}, {1, 3, 3 * beat}, {0, 2, 8 * beat}};
+  for (const auto& [type, speed, cycle] : kCases) {
+    SCOPED_TRACE(cycle);
+    rig_.app.sync_type = static_cast<char>(type);
+    rig_.app.sync_speed = speed;
+    for (const double from : {0.0, 1'234'567.0}) {
+      downbeats_.clear();
+      const double start = static_cast<double>(rig_.app.rp->samplecnt) - from;
+      rig_.StartTransport(117.3, static_cast<uint64_t>(from));
+      rig_.Run(static_cast<int>(10 * cycle / GetParam()) + 1);
+      EXPECT_EQ(pulse->GetLength(), static_cast<nframes_t>(cycle));
+      ASSERT_GE(downbeats_.size(), 10);
+      const double first = start + std::ceil(from / cycle) * cycle;
+      for (size_t i = 0; i < downbeats_.size(); ++i) {
+        const double error = downbeats_[i] - first - i * cycle;
+        ASSERT_NEAR(error, 0, beat / 1920 + 2) << i;
+        ASSERT_NEAR(i > 1 ? downbeats_[i] - downbeats_[i - 1] : cycle, cycle, 3) << i;
+      }
+      rig_.app.transport.rolling = false;
+      rig_.Run();
+    }
+  }
 }
 
 }  // namespace

@@ -32,7 +32,7 @@ class LooperRig : EventListener {
     app.bmg = &bmg_;
     app.iset = &iset_.emplace(cfg);
     app.rp = &root_.emplace(app);
-    app.amrec = root_->AddChild(std::make_unique<AudioMemory>(app), ProcessorKind::kPulse);
+    app.amrec = root_->AddChild(std::make_unique<AudioMemory>(app), ProcessorKind::kMemory);
     ab.emplace(cfg);
     for (size_t i = 0; i < stereo_.size(); ++i) {
       ab->ins[i] = {buffers_[2 * i].data(), stereo_[i] ? buffers_[2 * i + 1].data() : nullptr};
@@ -54,6 +54,7 @@ class LooperRig : EventListener {
         for (nframes_t l = 0; l < app.fragmentsize; ++l)
           buffers_[n][l] = input(now + l, n / 2, n % 2);
       }
+      if (app.transport.rolling) SetTransport(now - transport_begin_);
       root_->process(*ab);
       left.insert(left.end(), ab->out.left, ab->out.left + app.fragmentsize);
       if (ab->out.right) {
@@ -61,6 +62,16 @@ class LooperRig : EventListener {
       }
     }
   }
+  /// Another program's transport rolls from that frame on. It counts in ticks.
+  void StartTransport(double tempo, uint64_t from) {
+    transport_begin_ = app.rp->samplecnt - from;
+    app.transport = {.rolling = true,
+                     .has_tempo = true,
+                     .tick = 1.0 / 1920,
+                     .beats_per_bar = 4,
+                     .beats_per_minute = tempo};
+  }
+
   /// Gives up after a time that only a fault takes.
   void RunUntil(const std::function<bool()>& done) {
     const uint64_t end = app.rp->samplecnt + 100 * app.srate;
@@ -89,12 +100,22 @@ class LooperRig : EventListener {
     ended_[end.recorder] = end.keeprecord;
   }
 
+  void SetTransport(uint64_t frame) {
+    Transport& transport = app.transport;
+    const auto ticks =
+        static_cast<uint64_t>(frame * transport.beats_per_minute / 60 / app.srate / transport.tick);
+    transport.bar = static_cast<int>(ticks / 1920 / 4 + 1);
+    transport.beat = static_cast<int>(ticks / 1920 % 4 + 1);
+    transport.in_beat = ticks % 1920 * transport.tick;
+  }
+
   const std::vector<bool> stereo_;
   MemoryManager mmg_;
   Pool<AudioBlock> blocks_{mmg_, 40, PoolMode::kUseOnce};
   EventManager emg_;
   BlockManager bmg_;
   std::map<uint64_t, bool> ended_;
+  uint64_t transport_begin_ = 0;
   AudioQueue queue_;
   std::optional<InputSettings> iset_;
   std::optional<RootProcessor> root_;
