@@ -2,11 +2,13 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
+#include <iterator>
 #include <utility>
 
 #include "looper/core/gyrel_pulse.h"
@@ -153,20 +155,22 @@ void LoopLibrary::ReceiveEvent(Event& ev, EventProducer*) {
       break;
     default:  // all loops were erased
       curscene_ = {};
+      missing_.clear();
   }
 }
 
 void LoopLibrary::SaveScene(const TriggerMap& map, const std::string& filename) {
-  const Scene scene = DescribeScene(map);
+  Scene scene = DescribeScene(map);
   // A volume counts as a change only for the scene that it would be kept in.
-  if (map.savestatus == SAVE_DONE && scene.unsaved.empty() &&
-      (filename.empty() || scene.text == curscenetext_))
+  if (map.savestatus == SAVE_DONE && scene.IsSaved() &&
+      (filename.empty() || scene.GetText() == curscenetext_))
     return;
+  scene.filename = filename;
   autosave_ = false;
   for (const LoopSlot& slot : map.slots) {
     if (slot.loop) AddToSaveQueue(slot.loop->serial);
   }
-  savequeue_.push_back({0, filename});
+  savequeue_.push_back({0, std::move(scene)});
   ++progress_.numsave;
 }
 
@@ -190,24 +194,37 @@ void LoopLibrary::QueueUnsaved(const TriggerMap& map) {
   unsaved_ = std::move(unsaved);
 }
 
-LoopLibrary::Scene LoopLibrary::DescribeScene(const TriggerMap& map) {
+LoopLibrary::Scene LoopLibrary::DescribeScene(const TriggerMap& map) const {
   Scene scene;
   scene.lastupdate = map.lastupdate;
-  DigestMaker digest;
-  std::vector<SceneLoop> loops;
   for (int i = 0; map.IsValid(i); ++i) {
     const Loop* const loop = map.slots[i].loop.get();
     if (!loop) continue;
-    if (loop->savestatus == NO_SAVE) {
-      scene.unsaved.push_back(i);
-      continue;
-    }
-    digest.Add(loop->savehash.data(), loop->savehash.size());
-    loops.push_back({i, GetHashText(loop->savehash), loop->vol});
+    const std::string hash = loop->savestatus == SAVE_DONE ? GetHashText(loop->savehash) : "";
+    scene.loops.push_back({{i, hash, loop->vol}, loop->serial});
   }
-  scene.text = GetSceneText(loops);
-  scene.hash = digest.Get();
+  const auto add = [&](const LoadRequest& request) {
+    const auto file = SplitFilename(loopbase_, request.filename);
+    if (request.kind == LoadRequest::kScene || !file) return;
+    if (std::ranges::find(scene.loops, file->hash, &SceneLoop::hash) == scene.loops.end())
+      scene.loops.push_back({{request.index, file->hash, request.vol}});
+  };
+  if (loading_) add(*loading_);
+  std::ranges::for_each(loadqueue_, add);
+  std::ranges::for_each(missing_, add);
+  std::ranges::stable_sort(scene.loops, {}, &SceneLoop::loopid);
   return scene;
+}
+
+bool LoopLibrary::Scene::IsSaved() const {
+  return std::ranges::none_of(loops, &std::string::empty, &SceneLoop::hash);
+}
+
+std::string LoopLibrary::Scene::GetText() const {
+  std::vector<SceneLoop> saved;
+  std::ranges::copy_if(loops, std::back_inserter(saved),
+                       [](const SceneLoop& loop) { return !loop.hash.empty(); });
+  return GetSceneText(saved);
 }
 
 void LoopLibrary::Order(std::function<void()> order) {
@@ -248,17 +265,19 @@ std::string LoopLibrary::TakeSaveRequest() {
   const auto map = app_.loopmgr->LockLoops();
   if (progress_.cursave >= progress_.numsave) progress_.cursave = progress_.numsave = 0;
   if (autosave_) QueueUnsaved(*map);
+  std::erase_if(missing_, [&](const LoadRequest& loop) {
+    return map->IsValid(loop.index) && map->slots[loop.index].loop;
+  });
   for (auto request = savequeue_.begin(); request != savequeue_.end(); ++request) {
     const int index = map->FindLoop(request->loop);
     const LoopSlot* const slot = index < 0 ? nullptr : &map->slots[index];
     // A scene has the loops that were to be saved before it.
     if (request->loop == 0 && request != savequeue_.begin()) continue;
     if (slot && slot->IsRecorded()) continue;
-    const SaveRequest taken = std::move(*request);
+    SaveRequest taken = std::move(*request);
     savequeue_.erase(request);
     if (taken.loop == 0) {
-      scene_ = DescribeScene(*map);
-      scene_->filename = taken.scene;
+      scene_ = std::move(taken.scene);
     } else if (!slot) {
       std::puts("DEBUG: Loop no longer exists- abort save!");
       ++progress_.cursave;
@@ -299,6 +318,12 @@ void LoopLibrary::SaveLoopStep() {
       savequeue_.push_front({writer_->serial, {}});
     else
       ++progress_.cursave;
+    for (SaveRequest& request : savequeue_) {
+      for (Scene::Entry& entry : request.scene.loops) {
+        if (is_saved && entry.serial == writer_->serial)
+          entry.hash = GetHashText(writer_->GetHash());
+      }
+    }
     if (loop) {
       loop->savestatus = is_saved && is_current ? SAVE_DONE : NO_SAVE;
       loop->savehash = writer_->GetHash();
@@ -315,11 +340,18 @@ void LoopLibrary::SaveLoopStep() {
 }
 
 void LoopLibrary::StartScene() {
-  for (const int index : scene_->unsaved)
-    std::printf("DISK: WARNING: Loop %d not saved yet but scene about to be saved!\n", index);
+  DigestMaker digest;
+  for (const SceneLoop& loop : scene_->loops) {
+    if (const auto hash = ReadHashText(loop.hash))
+      digest.Add(hash->data(), hash->size());
+    else
+      std::printf("DISK: WARNING: Loop %d not saved yet but scene about to be saved!\n",
+                  *loop.loopid);
+  }
+  scenehash_ = digest.Get();
   scene_->is_new = scene_->filename.empty();
   if (scene_->is_new)
-    scene_->filename = SavedName{scenebase_, GetHashText(scene_->hash), {}}.GetFilename();
+    scene_->filename = SavedName{scenebase_, GetHashText(scenehash_), {}}.GetFilename();
   const std::string path = scene_->filename + ".xml";
   std::printf("DISK: Opening %s '%s' for saving.\n",
               scene_->is_new ? "new scene" : "existing scene", path.c_str());
@@ -329,7 +361,7 @@ void LoopLibrary::StartScene() {
     scene_.reset();
     return CountSave();
   }
-  disk_.Start([path, exists, text = scene_->text] {
+  disk_.Start([path, exists, text = scene_->GetText()] {
     FileReplacement file(path);  // first, since a scene that can't be replaced needs no backup
     if (exists && !file.error()) file.Fail(BackUp(path));
     file.Write(text);
@@ -346,12 +378,12 @@ void LoopLibrary::SaveSceneStep() {
   } else {
     std::puts("DISK: Close output.");
     const auto map = app_.loopmgr->LockLoops();
-    if (map->lastupdate == scene_->lastupdate && scene_->unsaved.empty()) {
+    if (map->lastupdate == scene_->lastupdate && scene_->IsSaved()) {
       map->savestatus = SAVE_DONE;
-      map->savehash = scene_->hash;
+      map->savehash = scenehash_;
     }
     curscene_ = *file;
-    curscenetext_ = scene_->text;
+    curscenetext_ = scene_->GetText();
   }
   if (!error && file && scene_->is_new && app_.scene_browser) app_.scene_browser->AddFile(*file);
   scene_.reset();
@@ -362,17 +394,17 @@ void LoopLibrary::LoadStep() {
   if (finishing_) {
     reader_.reset();
     const auto map = app_.loopmgr->LockLoops();
+    loading_.reset();
     loadqueue_.clear();
     progress_.curload = progress_.numload = 0;
     return;
   }
   if (!reader_ && !StartLoading()) return;
   if (reader_->Step()) return;
-  if (std::unique_ptr<Loop> loop = reader_->GetLoop(loading_.vol)) {
-    app_.loopmgr->PlaceLoop(std::move(loop), reader_->GetPulseLen(), loading_.index,
-                            loading_.placement);
-  }
-  FinishLoading();
+  std::unique_ptr<Loop> loop = reader_->GetLoop(loading_->vol);
+  FinishLoading(loop ? app_.loopmgr->PlaceLoop(std::move(loop), reader_->GetPulseLen(),
+                                               loading_->index, loading_->placement)
+                     : -1);
 }
 
 bool LoopLibrary::StartLoading() {
@@ -382,32 +414,35 @@ bool LoopLibrary::StartLoading() {
     if (loadqueue_.empty()) return false;
     loading_ = std::move(loadqueue_.front());
     loadqueue_.pop_front();
-    loading_.placement = default_looprange_;
+    loading_->placement = default_looprange_;
   }
-  if (loading_.is_scene) {
+  if (loading_->kind == LoadRequest::kScene) {
     LoadSceneLoops();
     return false;
   }
-  reader_.emplace(app_, loading_.filename);
+  reader_.emplace(app_, loading_->filename);
   if (!reader_->GetHash()) return true;
   const int index = app_.loopmgr->LockLoops()->ScanForHash(*reader_->GetHash());
   if (index < 0) return true;
   std::printf("DISK: (DUPLICATE) Loop to load is already loaded at ID #%d.\n", index);
-  FinishLoading();
+  FinishLoading(index);
   return false;
 }
 
-void LoopLibrary::FinishLoading() {
+void LoopLibrary::FinishLoading(int index) {
   reader_.reset();
   const auto map = app_.loopmgr->LockLoops();
+  if (index < 0 && loading_->kind == LoadRequest::kSceneLoop) missing_.push_back(*loading_);
+  loading_.reset();
   ++progress_.curload;
 }
 
 void LoopLibrary::LoadSceneLoops() {
-  const std::string& filename = loading_.filename;
+  const std::string filename = loading_->filename;
   const auto scene = ReadSceneText(ReadSmallFile(filename + ".xml").value_or(""), filename);
   const auto file = Describe(scenebase_, filename + ".xml");
   const auto map = app_.loopmgr->LockLoops();
+  loading_.reset();
   ++progress_.curload;
   if (!scene || !file) return;
   std::vector<LoadRequest> loops;
@@ -418,7 +453,10 @@ void LoopLibrary::LoadSceneLoops() {
     } else if (!ReadHashText(loop.hash)) {
       std::printf("DISK: Invalid MD5 hash '%s'\n", loop.hash.c_str());
     } else {
-      loops.push_back({SavedName{loopbase_, loop.hash, {}}.GetFilename(), index, loop.volume});
+      loops.push_back({.filename = SavedName{loopbase_, loop.hash, {}}.GetFilename(),
+                       .index = index,
+                       .vol = loop.volume,
+                       .kind = LoadRequest::kSceneLoop});
       std::printf(" (loopid %d vol %.5f filename %s)\n", index, loop.volume,
                   loops.back().filename.c_str());
     }
@@ -441,7 +479,7 @@ void LoopLibrary::LoadLoop(const std::string& filename) {
 }
 
 void LoopLibrary::LoadScene(const std::string& filename) {
-  AddToLoadQueue({.filename = filename, .is_scene = true});
+  AddToLoadQueue({.filename = filename, .kind = LoadRequest::kScene});
 }
 
 void LoopLibrary::RenameLoopFile(const std::string& filename, const std::string& newname) {
@@ -458,7 +496,7 @@ void LoopLibrary::RenameSceneFile(const std::string& filename, const std::string
       const auto map = app_.loopmgr->LockLoops();
       if (curscene_.filename == filename) curscene_ = *file;
       for (SaveRequest& request : savequeue_) {
-        if (request.scene == filename) request.scene = file->filename;
+        if (request.scene.filename == filename) request.scene.filename = file->filename;
       }
     }
     if (app_.scene_browser) app_.scene_browser->ItemRenamedOnDisk(filename, *file);

@@ -81,27 +81,32 @@ class LoopLibrary : public EventListener {
     LoopLibrary& library;
   };
 
+  /// A scene as it was when it was to be saved. Its loops are saved first, and what happens to them
+  /// afterwards changes nothing.
+  struct Scene {
+    struct Entry : SceneLoop {
+      uint64_t serial = 0;  ///< the loop's in its slot; 0: it isn't loaded
+    };
+
+    std::string filename;      ///< to overwrite, without extension; empty for a new one
+    std::vector<Entry> loops;  ///< those that aren't saved yet have no hash
+    uint64_t lastupdate = 0;   ///< the map's
+    bool is_new = false;
+
+    bool IsSaved() const;
+    std::string GetText() const;
+  };
   struct SaveRequest {
     uint64_t loop = 0;  ///< its serial; 0 for the scene
-    std::string scene;  ///< the file to overwrite, without extension; empty for a new one
+    Scene scene;
   };
   struct LoadRequest {
     std::string filename;  ///< without extension
     int index = 0;
     float vol = 1;
     Range placement = {};
-    bool is_scene = false;  ///< all its loops
+    enum { kLoop, kSceneLoop, kScene } kind = kLoop;
   };
-  struct Scene {
-    std::string filename;
-    bool is_new = true;
-    std::string text;
-    Digest hash{};
-    std::vector<int> unsaved;  ///< slots whose loops are missing in it
-    uint64_t lastupdate = 0;   ///< the map's
-  };
-
-  static Scene DescribeScene(const TriggerMap& map);
 
   // Any thread.
   void AddToLoadQueue(LoadRequest request);
@@ -112,6 +117,7 @@ class LoopLibrary : public EventListener {
   void AddToSaveQueue(uint64_t loop);
   void QueueUnsaved(const TriggerMap& map);
   void SaveScene(const TriggerMap& map, const std::string& filename);
+  Scene DescribeScene(const TriggerMap& map) const;
 
   // The block manager's thread.
   void SaveStep();
@@ -123,7 +129,8 @@ class LoopLibrary : public EventListener {
   void CountSave();
   void LoadStep();
   bool StartLoading();
-  void FinishLoading();
+  /// `index` is the slot where the loop is now, or -1.
+  void FinishLoading(int index);
   void LoadSceneLoops();
   void RenameSavedLoop(const std::string& filename, const std::string& newname);
 
@@ -133,6 +140,9 @@ class LoopLibrary : public EventListener {
   // Guarded by LoopManager's lock.
   std::deque<SaveRequest> savequeue_;
   std::deque<LoadRequest> loadqueue_;
+  std::optional<LoadRequest> loading_;
+  /// Loops of scenes that couldn't be loaded. They stay in the scene until their slots are taken.
+  std::vector<LoadRequest> missing_;
   std::vector<std::function<void()>> orders_;
   Progress progress_;
   bool autosave_ = false;
@@ -145,8 +155,8 @@ class LoopLibrary : public EventListener {
   // The block manager's thread.
   std::optional<LoopWriter> writer_;
   std::optional<Scene> scene_;
+  Digest scenehash_{};
   std::optional<LoopReader> reader_;
-  LoadRequest loading_;
   DiskThread disk_;  ///< ends before what it works on
 
   std::atomic<bool> finishing_ = false, finished_ = false;

@@ -1,5 +1,6 @@
 #include "looper/core/gyrel_files.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -293,6 +294,58 @@ TEST_F(FilesTest, ScenesComeBack) {
   EXPECT_EQ(session_->library->GetSceneName(), session_->scenes.files[0].name);
 }
 
+/// What isn't there yet, or can't be read today, is still part of it.
+TEST_F(FilesTest, ASceneStaysWholeWhateverIsLoaded) {
+  for (int slot = 0; slot < 4; ++slot) session_->AddLoop(slot, Noise(1000, false));
+  session_->Send<SaveNewSceneEvent>();
+  session_->WaitForFiles();
+  const std::string scene = session_->scenes.files.at(0).filename;
+  const std::string lost = "loop-" + GetHashText(session_->GetLoop(2)->savehash) + ".wav";
+  std::filesystem::rename(folder_.path(lost), folder_.path("away"));
+  const auto get_slots = [&] {
+    const auto loops = ReadSceneText(*ReadSmallFile(scene + ".xml"), scene);
+    std::vector<int> slots;
+    for (const SceneLoop& loop : *loops) slots.push_back(*loop.loopid);
+    return slots;
+  };
+  using testing::ElementsAre;
+
+  // The key is pressed between two loops, and the program ends before the others are loaded.
+  Restart();
+  {
+    Pause loading(*session_->rig.app.bmg, [&] { return session_->GetLoop(0); });
+    session_->library->LoadScene(scene);
+    loading.Wait();
+    session_->GetLoop(0)->vol = 0.5f;
+    session_->Send<SaveCurrentSceneEvent>();
+    session_->Send<EraseAllLoopsEvent>();
+    loading.End();
+    session_->library->FinishSaving();
+  }
+  EXPECT_THAT(get_slots(), ElementsAre(0, 1, 2, 3));
+  EXPECT_EQ(ReadSceneText(*ReadSmallFile(scene + ".xml"), scene)->at(0).volume, 0.5f);
+
+  Restart();
+  const auto save = [&] {
+    session_->GetLoop(3)->vol = session_->GetLoop(3)->vol / 2;
+    session_->Send<SaveCurrentSceneEvent>();
+    session_->WaitForFiles();
+  };
+  session_->library->LoadScene(scene);
+  session_->WaitForFiles();
+  session_->Send(&EraseLoopEvent::index, 1);
+  save();
+  EXPECT_THAT(get_slots(), ElementsAre(0, 2, 3));
+  std::filesystem::rename(folder_.path("away"), folder_.path(lost));
+  session_->library->LoadScene(scene);
+  session_->WaitForFiles();
+  save();
+  EXPECT_THAT(get_slots(), ElementsAre(0, 2, 3));
+  session_->Send(&EraseLoopEvent::index, 2);
+  save();
+  EXPECT_THAT(get_slots(), ElementsAre(0, 3));
+}
+
 TEST_F(FilesTest, LeavesAWriteProtectedSceneAlone) {
   session_->AddLoop(1, Noise(1000, true));
   session_->Send<SaveNewSceneEvent>();
@@ -330,7 +383,9 @@ TEST_F(FilesTest, ALoopThatChangesMeanwhileIsSavedAsItIsThen) {
   const Sound sound = Session::GetSound(*loop);
   Restart();
   session_->library->LoadScene(session_->scenes.files.at(0).filename);
-  ASSERT_TRUE(house::WaitFor([&] { return session_->GetLoop(4) && session_->GetLoop(5); }));
+  session_->WaitForFiles();
+  ASSERT_TRUE(session_->GetLoop(4));
+  EXPECT_FALSE(session_->GetLoop(5));  // it came later
   EXPECT_EQ(Session::GetSound(*session_->GetLoop(4)), sound);
   EXPECT_EQ(session_->GetLoop(4)->name, "new");
 }

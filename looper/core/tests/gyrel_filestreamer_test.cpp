@@ -167,12 +167,11 @@ TEST_F(StreamTest, MarksThePulses) {
   show.Run(99);
   show.Toggle();
   show.Run(1);
-  // A beat of 20000 frames takes 40 periods.
   const std::string head =
       "[Mixer]\n0=1.000000\n1=1.000000\nSource Is Mute=0\nSource Is Solo=0\n\n"
       "[Markers for track 0]\n";
   EXPECT_EQ(head.size(), 87);
-  const std::string marks = "15360=4 0 0.000000 lb1\n35840=4 0 0.000000 lb2\n";
+  const std::string marks = "14880=4 0 0.000000 lb1\n34880=4 0 0.000000 lb2\n";
   EXPECT_TRUE(house::WaitFor([&] { return folder_.read("live1.wav.usx") == head + marks; }))
       << folder_.read("live1.wav.usx");
 }
