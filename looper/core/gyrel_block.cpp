@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <fstream>
+#include <new>
+#include <string>
 #include <utility>
 
 namespace {
@@ -20,7 +23,29 @@ void Load(sample_t* from, sample_t* to, nframes_t n) {
   }
 }
 
+/// The looper's memory is locked. When sound took the last of it, the system would end the program,
+/// with every loop that isn't saved.
+bool IsMemoryShort() {
+  constexpr int64_t kSpareKilobytes = 100'000;
+  std::ifstream info("/proc/meminfo");
+  for (std::string word; info >> word;) {
+    if (word != "MemAvailable:") continue;
+    int64_t kilobytes = kSpareKilobytes;
+    info >> kilobytes;
+    return kilobytes < kSpareKilobytes;
+  }
+  return false;
+}
+
+/// Zeros, so that the audio thread isn't the first to touch this memory.
+sample_t* NewSamples(nframes_t n) {
+  if (IsMemoryShort()) throw std::bad_alloc();
+  return new sample_t[n]();
+}
+
 }  // namespace
+
+AudioBlock::AudioBlock() : buf_(NewSamples(kFrames)) {}
 
 BlockChain::BlockChain(Pool<AudioBlock>& pool, bool stereo, nframes_t chunksize)
     : pool_(pool),
@@ -36,8 +61,8 @@ bool BlockChain::Append(const sample_t* left, const sample_t* right, nframes_t n
   return Add(left, right, n, false);
 }
 
-void BlockChain::AppendWithWait(const sample_t* left, const sample_t* right, nframes_t n) {
-  Add(left, right, n, true);
+bool BlockChain::AppendWithWait(const sample_t* left, const sample_t* right, nframes_t n) {
+  return Add(left, right, n, true);
 }
 
 bool BlockChain::AddBlock(bool wait) {

@@ -15,8 +15,8 @@ class AudioBlock : public Preallocated {
  public:
   static constexpr nframes_t kFrames = 20000;
 
-  /// Zeros, so that the audio thread isn't the first to touch this memory.
-  AudioBlock() : buf_(new sample_t[kFrames]()) {}
+  /// Throws std::bad_alloc also before the last memory is used up.
+  AudioBlock();
 
  private:
   friend class BlockChain;
@@ -43,8 +43,8 @@ class BlockChain {
   /// allocates nor waits. False when no block is free: as many frames as had room were added, and
   /// the chain is whole. `right` isn't read for a mono chain.
   bool Append(const sample_t* left, const sample_t* right, nframes_t n);
-  /// The same for threads that may wait for blocks.
-  void AppendWithWait(const sample_t* left, const sample_t* right, nframes_t n);
+  /// The same for threads that may wait for blocks. False when there is no memory for more.
+  bool AppendWithWait(const sample_t* left, const sample_t* right, nframes_t n);
 
   /// Removes the click where the end meets the beginning: the last frames fade into the first ones,
   /// which are then cut off. With `keepstart`, for a loop that follows a pulse, nothing is cut off

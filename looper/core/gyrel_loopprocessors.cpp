@@ -53,11 +53,9 @@ bool AudioMemory::CopyTo(BlockChain& chain, uint64_t from, uint64_t to) const {
     const nframes_t n = std::min(to - from, ring_[0].size() - ofs);
     const sample_t* const left = &ring_[0][ofs];
     const sample_t* const right = ring_[1].empty() ? left : &ring_[1][ofs];
-    if (!AudioPeriod::Here()) {
-      chain.AppendWithWait(left, right, n);
-    } else if (!chain.Append(left, right, n)) {
+    if (!(AudioPeriod::Here() ? chain.Append(left, right, n)
+                              : chain.AppendWithWait(left, right, n)))
       return false;
-    }
     from += n;
   }
   return true;
@@ -120,7 +118,7 @@ RecordProcessor::RecordProcessor(Gyrel& app, Pulse* sync)
     sync_ = nullptr;
     return;
   }
-  app.amrec->CopyTo(*chain_, downbeat_, next_);
+  starved_ = !app.amrec->CopyTo(*chain_, downbeat_, next_);
   recording_ = true;
 }
 
@@ -151,7 +149,7 @@ void RecordProcessor::process(bool pre, nframes_t len, AudioBuffers&) {
   } else {
     return;
   }
-  starved_ = !app_.amrec->CopyTo(*chain_, next_, now + len);
+  starved_ = starved_ || !app_.amrec->CopyTo(*chain_, next_, now + len);
   next_ = now + len;
   pos_ = chain_->GetTotalLen();
   if (starved_) return EndNow();

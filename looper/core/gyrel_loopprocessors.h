@@ -23,8 +23,8 @@ class AudioMemory : public Processor {
 
   /// Frames recorded since the start, in the count of RootProcessor::samplecnt. Any thread.
   uint64_t GetRecorded() const { return recorded_.load(std::memory_order_acquire); }
-  /// Adds what was recorded from `from`, at most kSeconds ago, up to `to`. Any thread. In the audio
-  /// thread it doesn't wait for blocks: false when there are none.
+  /// Adds what was recorded from `from`, at most kSeconds ago, up to `to`. Any thread; the audio
+  /// thread doesn't wait for blocks. False when there are none for all of it.
   bool CopyTo(BlockChain& chain, uint64_t from, uint64_t to) const;
   /// The input from RootProcessor::samplecnt on, up to the period's end; both sides the same for
   /// mono. In the audio thread.

@@ -2,27 +2,8 @@
 
 #include <array>
 #include <cstdio>
-#include <fstream>
 #include <limits>
 #include <utility>
-
-namespace {
-
-/// The looper's memory is locked. When a file asked for more than there is, the system would end
-/// the program, with every loop that isn't saved.
-bool IsMemoryShort() {
-  constexpr int64_t kSpareKilobytes = 100'000;
-  std::ifstream info("/proc/meminfo");
-  for (std::string word; info >> word;) {
-    if (word != "MemAvailable:") continue;
-    int64_t kilobytes = kSpareKilobytes;
-    info >> kilobytes;
-    return kilobytes < kSpareKilobytes;
-  }
-  return false;
-}
-
-}  // namespace
 
 LoopReader::LoopReader(Gyrel& app, const std::string& filename) : app_(app) {
   const std::string base = app.cfg->librarypath + "/loop";
@@ -67,11 +48,6 @@ bool LoopReader::Step() {
   constexpr int kReads = 100;
   constexpr nframes_t kFrames = 2048;
   if (!blocks_) return false;
-  if (IsMemoryShort()) {
-    std::puts("DISK: ERROR: Not enough memory for this loop!");
-    blocks_.reset();
-    return false;
-  }
   std::array<sample_t, kFrames> left, right;
   for (int i = 0; i < kReads; ++i) {
     const int count = dec_->ReadSamples(left.data(), right.data(), kFrames);
@@ -82,7 +58,11 @@ bool LoopReader::Step() {
       continue;
     }
     if (blocks_->GetTotalLen() > std::numeric_limits<int32_t>::max()) return false;
-    blocks_->AppendWithWait(left.data(), right.data(), count);
+    if (!blocks_->AppendWithWait(left.data(), right.data(), count)) {
+      std::puts("DISK: ERROR: Not enough memory for this loop!");
+      blocks_.reset();
+      return false;
+    }
   }
   return true;
 }

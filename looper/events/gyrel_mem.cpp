@@ -69,9 +69,11 @@ Preallocated* PreallocatedType::RTNew() {
 
 Preallocated* PreallocatedType::RTNewWithWait() {
   while (true) {
-    if (Preallocated* const object = Take()) return object;
+    const bool spares = exhausted_ && mode_ == PoolMode::kUseOnce;
+    if (Preallocated* const object = spares ? nullptr : Take()) return object;
     asked_ = true;
     mmgr_.Drain();
+    if (spares && exhausted_) return nullptr;
   }
 }
 
@@ -93,7 +95,11 @@ void PreallocatedType::Serve() {
                                             : "\nMEM: RTNew- No instances available.");
     }
     if (mode_ == PoolMode::kRecycle) {
-      if (free_ < instances_ / 2) AddShelf();
+      try {
+        if (free_ < instances_ / 2) AddShelf();
+      } catch (const std::bad_alloc&) {
+        // Those that there are have to do.
+      }
       continue;
     }
     Fill(*shelves_[0]);
@@ -115,6 +121,8 @@ void PreallocatedType::Fill(Shelf& shelf) {
   for (auto& place : shelf.places) {
     if (place.load(std::memory_order_relaxed)) continue;
     Preallocated* const object = make_();
+    exhausted_ = !object;
+    if (!object) return;
     object->prealloc_mgr_ = this;
     object->prealloc_place_ = &place;
     place.store(object, std::memory_order_release);

@@ -63,7 +63,7 @@ enum class PoolMode {
 /// A pool without the type of its objects: see Pool.
 class PreallocatedType {
  public:
-  /// `make` is called in threads that may use the heap.
+  /// `make` is called in threads that may use the heap. Null: there is no memory.
   PreallocatedType(MemoryManager& mmgr, Preallocated* (*make)(), int instances, PoolMode mode);
   /// All objects have come back.
   ~PreallocatedType();
@@ -72,7 +72,9 @@ class PreallocatedType {
 
   /// Any thread, never waits. Null when none is free; the manager then makes more.
   Preallocated* RTNew();
-  /// Makes more itself when none is free: not for the audio thread.
+  /// Makes more itself when none is free: not for the audio thread. Without memory, it waits for an
+  /// object to come back; when they are used once it answers null, and leaves the last ones to
+  /// RTNew.
   Preallocated* RTNewWithWait();
 
  private:
@@ -106,6 +108,7 @@ class PreallocatedType {
   std::atomic<int> free_ = 0;             ///< objects on the shelves
   std::atomic<bool> starved_ = false;     ///< there was none
   std::atomic<bool> asked_ = false;       ///< for the heap's work
+  std::atomic<bool> exhausted_ = false;   ///< there was no memory for more
   Inbox<Preallocated, &Preallocated::prealloc_next_> used_;
 };
 
@@ -115,18 +118,24 @@ class Pool {
  public:
   /// May allocate and wait. kUseOnce keeps `instances` ready; kRecycle has blocks of so many, at
   /// least 3.
-  Pool(MemoryManager& mmgr, int instances, PoolMode mode)
-      : pool_(
-            mmgr, []() -> Preallocated* { return new T; }, instances, mode) {}
+  Pool(MemoryManager& mmgr, int instances, PoolMode mode) : pool_(mmgr, Make, instances, mode) {}
 
   /// Any thread, never waits. Null when none is free; the manager then makes more.
   std::unique_ptr<T> RTNew() { return std::unique_ptr<T>(static_cast<T*>(pool_.RTNew())); }
-  /// Makes more itself when none is free: not for the audio thread.
+  /// See PreallocatedType.
   std::unique_ptr<T> RTNewWithWait() {
     return std::unique_ptr<T>(static_cast<T*>(pool_.RTNewWithWait()));
   }
 
  private:
+  static Preallocated* Make() {
+    try {
+      return new T;
+    } catch (const std::bad_alloc&) {
+      return nullptr;
+    }
+  }
+
   PreallocatedType pool_;
 };
 

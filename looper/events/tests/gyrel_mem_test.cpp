@@ -10,10 +10,13 @@
 
 namespace {
 
-std::atomic<int> alive = 0;
+std::atomic<int> alive = 0, most = 1 << 30;
 
 struct Note : Preallocated {
-  Note() { ++alive; }
+  Note() {
+    if (alive >= most) throw std::bad_alloc();
+    ++alive;
+  }
   ~Note() override { --alive; }
   void Recycle() override {
     key = 60;
@@ -62,6 +65,25 @@ TEST_P(PoolTest, TellsWhenItIsEmptyAndIsFilledAgain) {
   }
   const std::string output = testing::internal::GetCapturedStdout();
   EXPECT_NE(output.find("No instances available."), output.npos) << output;
+}
+
+TEST_P(PoolTest, NobodyWaitsForMemoryThatThereIsNot) {
+  MemoryManager mmgr;
+  Pool<Note> pool(mmgr, 10, GetParam());
+  most = 25;
+  std::vector<std::unique_ptr<Note>> held;
+  if (GetParam() == PoolMode::kUseOnce) {
+    while (auto note = pool.RTNewWithWait()) held.push_back(std::move(note));
+    EXPECT_TRUE(pool.RTNew());
+  } else {
+    while (auto note = pool.RTNew()) held.push_back(std::move(note));
+    std::jthread owner([&] { held.pop_back(); });
+    EXPECT_TRUE(pool.RTNewWithWait());
+  }
+  held.clear();
+  most = 1 << 30;
+  mmgr.Drain();
+  EXPECT_TRUE(pool.RTNewWithWait());
 }
 
 TEST_P(PoolTest, NeverDisturbsTheAudioThread) {
