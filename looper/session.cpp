@@ -152,6 +152,7 @@ void Session::SystemVariables(bool link) {
   show("SYSTEM_num_help_pages", vid_ ? &*vid_ : nullptr, &VideoIO::numhelppages);
   show("SYSTEM_num_loops_in_map", app_.loopmgr, &LoopManager::numloops);
   show("SYSTEM_num_recording_loops_in_map", app_.loopmgr, &LoopManager::numrecordingloops);
+  show("SYSTEM_cur_pulse", app_.loopmgr, &LoopManager::curpulse);
   if (!link || config_->screen.patch_browser)
     show("SYSTEM_num_patchbanks", config_->screen.patch_browser, &PatchBrowser::num_pb);
   for (int i = 0; i < 8; ++i) {

@@ -63,7 +63,7 @@ struct LoopManager::Commands {
     return false;
   }
   static bool IsPulse(int pulse) {
-    if (pulse >= 0 && pulse < 10) return true;
+    if (pulse >= 0 && pulse < kNumPulses) return true;
     std::printf("CORE: Invalid pulse #%d, ignoring.\n", pulse);
     return false;
   }
@@ -155,7 +155,10 @@ struct LoopManager::Commands {
     Debug("CORE: Received EraseAllLoops\n");
     for (int i = 0; map.IsValid(i); ++i) mgr.DeleteLoop(i);
     // The tenth one stays: it can keep the tempo from song to song.
-    for (int i = 0; i < 9; ++i) mgr.DeletePulse(i);
+    constexpr int kTenth = 9;
+    for (int i = 0; i < static_cast<int>(mgr.pulses_.size()); ++i) {
+      if (i != kTenth) mgr.DeletePulse(i);
+    }
   }
 
   // Sets of loops.
@@ -308,7 +311,7 @@ struct LoopManager::Commands {
   void operator()(const SwitchMetronomeEvent& ev) {
     Debug("CORE: Received SwitchMetronome(%d) %s\n", ev.pulse, ev.metronome ? "[on]" : "[off]");
     if (!IsPulse(ev.pulse)) return;
-    if (Pulse* const pulse = mgr.pulses_[ev.pulse]) {
+    if (Pulse* const pulse = mgr.pulses_[ev.pulse].pulse) {
       pulse->SwitchMetronome(ev.metronome != 0);
     } else {
       std::printf("CORE: No pulse at #%d, ignoring.\n", ev.pulse);
@@ -343,4 +346,5 @@ void LoopManager::ReceiveEvent(Event& ev, EventProducer*) {
   const std::lock_guard lock(loops_lock_);
   const AudioQueue::Together together(*app_.queue);
   Handled::Visit(ev, Commands{*this, app_, map_});
+  CountLoops();
 }

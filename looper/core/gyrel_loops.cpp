@@ -22,6 +22,11 @@ Loop::Loop(Gyrel& app, std::unique_ptr<BlockChain> its_blocks, float its_vol)
 
 Loop::~Loop() { app_.bmg->RefDeleted(*blocks); }
 
+Pulse* LoopSlot::GetPulse() const {
+  if (loop) return loop->pulse;
+  return recorder ? recorder->GetPulse() : nullptr;
+}
+
 int TriggerMap::ScanForHash(const std::array<uint8_t, 16>& hash) const {
   const auto slot = std::ranges::find_if(slots, [&](const LoopSlot& s) {
     return s.loop && s.loop->savestatus == SAVE_DONE && s.loop->savehash == hash;
@@ -40,9 +45,9 @@ int LoopManager::PlaceLoop(std::unique_ptr<Loop> loop, nframes_t pulselen, int i
   const std::lock_guard lock(loops_lock_);
   index = FindPlace(index, placement);
   if (index < 0) return -1;
-  if (pulselen > 0) loop->pulse = FindPulse(pulselen);
+  if (pulselen >= Pulse::kShortest) loop->pulse = FindPulse(pulselen);
   SetMap(index, std::move(loop));
-  numloops += 1;
+  CountLoops();
   lastindex_ = index;
   return index;
 }
@@ -79,6 +84,14 @@ void LoopManager::SetMap(int index, std::unique_ptr<Loop> loop) {
   app_.emg->BroadcastEvent(std::move(ev), this);
 }
 
+void LoopManager::CountLoops() {
+  const auto count = [&](auto test) {
+    return static_cast<int32_t>(std::ranges::count_if(map_.slots, test));
+  };
+  numloops = count([](const LoopSlot& slot) { return slot.loop != nullptr; });
+  numrecordingloops = count(&LoopSlot::IsRecorded);
+}
+
 float LoopManager::GetNewLoopVolume() const {
   const float vol = app_.rp->outputvol;
   return vol < 0.01f ? 1 : 1 / vol;
@@ -98,7 +111,6 @@ void LoopManager::Activate(int index, const Activation& how) {
                                       ProcessorKind::kLoop);
     slot.processor = slot.recorder;
     slot.status = T_LS_Recording;
-    numrecordingloops += 1;
     std::shift_right(lastrecidx.begin(), lastrecidx.end(), 1);
     lastrecidx[0] = index;
     numrecorded_ = std::min<int>(numrecorded_ + 1, lastrecidx.size());
@@ -115,7 +127,6 @@ std::unique_ptr<PlayProcessor> LoopManager::MakePlayer(const LoopSlot& slot,
 void LoopManager::Play(LoopSlot& slot, const Activation& how) {
   std::unique_ptr<LoopProcessor> next = MakePlayer(slot, how);
   slot.status = how.overdub ? T_LS_Overdubbing : T_LS_Playing;
-  if (how.overdub) numrecordingloops += 1;
   LoopProcessor* const before = std::exchange(slot.processor, next.get());
   if (before) {
     app_.rp->ReplaceChild(before, std::move(next));
@@ -134,7 +145,6 @@ void LoopManager::SettleNext(LoopSlot& slot) {
 void LoopManager::ComeRound(LoopSlot& slot) {
   slot.processor = std::exchange(slot.next, nullptr);
   slot.status = slot.waitactivate->overdub ? T_LS_Overdubbing : T_LS_Playing;
-  if (slot.status == T_LS_Overdubbing) numrecordingloops += 1;
   slot.waitactivate.reset();
 }
 
@@ -165,13 +175,11 @@ void LoopManager::KeepRecording(int index) {
   auto loop = std::make_unique<Loop>(app_, recorder.TakeChain(), GetNewLoopVolume());
   loop->pulse = recorder.GetPulse();
   SetMap(index, std::move(loop));
-  numloops += 1;
   lastindex_ = index;
 }
 
 void LoopManager::EndOverdub(int index) {
   LoopSlot& slot = map_.slots[index];
-  numrecordingloops += -1;
   if (const auto next = std::exchange(slot.waitactivate, std::nullopt)) return Play(slot, *next);
   app_.rp->DelChild(std::exchange(slot.processor, nullptr));
   slot.status = T_LS_Off;
@@ -192,7 +200,6 @@ void LoopManager::EndRecord(int index, bool keeprecord) {
     slot.processor = nullptr;
     slot.status = T_LS_Off;
   }
-  numrecordingloops += -1;
   app_.rp->DelChild(recorder);
 }
 
@@ -205,11 +212,8 @@ void LoopManager::TakeOut(const LoopSlot& slot) {
 void LoopManager::DeleteLoop(int index) {
   if (!map_.slots[index].IsTaken()) return;
   LoopSlot slot = std::exchange(map_.slots[index], {});
-  if (slot.recorder) numrecordingloops += -1;
-  if (slot.status == T_LS_Overdubbing) numrecordingloops += -1;
   TakeOut(slot);
   if (!slot.loop) return;
-  numloops += -1;
   app_.queue->Dispose(std::move(slot.loop));
   SetMap(index, nullptr);
 }
@@ -226,30 +230,46 @@ void LoopManager::MoveLoop(int src, int tgt) {
 
 void LoopManager::SetCurrentPulse(int pulseindex) {
   Pulse* const before = GetCurrentPulse();
-  curpulse_ = pulseindex;
+  curpulse = pulseindex;
   Pulse* const pulse = GetCurrentPulse();
   if (before && before != pulse) before->SetMIDIClock(false);
-  if (pulse) pulse->SetMIDIClock(true);
+  if (pulse) {
+    pulse->SetMIDIClock(true);
+    pulses_[pulseindex].is_loaded = false;
+  }
   app_.rp->SetCurrentPulse(pulse);
 }
 
 Pulse* LoopManager::AddPulse(int pulseindex, nframes_t len) {
   Pulse* const pulse = app_.rp->AddChild(std::make_unique<Pulse>(app_, len), ProcessorKind::kPulse);
-  pulses_[pulseindex] = pulse;
-  if (pulseindex == curpulse_) app_.rp->SetCurrentPulse(pulse);
+  pulses_[pulseindex] = {pulse};
   return pulse;
 }
 
+bool LoopManager::IsUsed(const Pulse* pulse) const {
+  return std::ranges::any_of(map_.slots,
+                             [&](const LoopSlot& slot) { return slot.GetPulse() == pulse; });
+}
+
 Pulse* LoopManager::FindPulse(nframes_t len) {
-  for (Pulse* const pulse : pulses_) {
-    if (pulse && pulse->GetLength() == len) return pulse;
+  for (const PulsePlace& place : pulses_) {
+    if (place.pulse && place.pulse->GetLength() == len) return place.pulse;
   }
-  const auto place = std::ranges::find(pulses_, nullptr);
-  return place == pulses_.end() ? nullptr : AddPulse(place - pulses_.begin(), len);
+  size_t index = 0;
+  while (index < pulses_.size() && pulses_[index].pulse &&
+         (!pulses_[index].is_loaded || IsUsed(pulses_[index].pulse)))
+    ++index;
+  if (index == pulses_.size()) pulses_.emplace_back();
+  if (index >= kNumPulses)
+    std::puts("LOOP MANAGER: All pulses are in use. This loop keeps its tempo for itself.");
+  DeletePulse(index);
+  Pulse* const pulse = AddPulse(index, len);
+  pulses_[index].is_loaded = true;
+  return pulse;
 }
 
 void LoopManager::SelectPulse(int pulseindex) {
-  if (pulseindex >= 0 && !pulses_[pulseindex]) {
+  if (pulseindex >= 0 && !pulses_[pulseindex].pulse) {
     // Out of the last loop.
     const LoopSlot& slot = map_.slots[lastindex_];
     if (!slot.loop || slot.recorder) return;  // a recorder keeps to its pulse
@@ -258,7 +278,7 @@ void LoopManager::SelectPulse(int pulseindex) {
     if (loop->pulse) len = loop->pulse->QuantizeLength(len);  // it is heard in whole cycles
     const int32_t nbeats = subdivide;
     len /= nbeats;
-    if (len == 0) return;
+    if (len < Pulse::kShortest) return;
     loop->pulse = AddPulse(pulseindex, len);
     loop->savestatus = NO_SAVE;
     app_.queue->Post([loop, nbeats] { loop->nbeats = nbeats; });
@@ -268,25 +288,25 @@ void LoopManager::SelectPulse(int pulseindex) {
 }
 
 void LoopManager::TapPulse(int pulseindex, bool newlen) {
-  if (Pulse* const pulse = pulses_[pulseindex]) {
+  if (Pulse* const pulse = pulses_[pulseindex].pulse) {
     pulse->Tap(newlen);
+    pulses_[pulseindex].is_loaded = false;
+    if (newlen && pulseindex != curpulse) SetCurrentPulse(pulseindex);
     app_.audio->RelocateTransport(0);
   } else if (newlen) {
-    AddPulse(pulseindex, 0)->Tap(true);
-    SetCurrentPulse(pulseindex);
+    AddPulse(pulseindex, 0)->Tap(true);  // the next tap makes it a tempo
   }
 }
 
 void LoopManager::DeletePulse(int pulseindex) {
-  Pulse* const pulse = pulses_[pulseindex];
+  Pulse* const pulse = pulses_[pulseindex].pulse;
   if (!pulse) return;
   for (int i = 0; map_.IsValid(i); ++i) {
-    const LoopSlot& slot = map_.slots[i];
-    if (slot.loop ? slot.loop->pulse == pulse : slot.recorder && slot.recorder->GetPulse() == pulse)
-      DeleteLoop(i);
+    if (map_.slots[i].GetPulse() == pulse) DeleteLoop(i);
   }
+  if (pulseindex == curpulse) SetCurrentPulse(-1);
   app_.rp->DelChild(pulse);
-  pulses_[pulseindex] = nullptr;
+  pulses_[pulseindex] = {};
 }
 
 bool LoopManager::GetLoopView(int index, LoopView& view) {
@@ -316,9 +336,10 @@ bool LoopManager::GetLoopView(int index, LoopView& view) {
 void LoopManager::GetPulseViews(std::vector<PulseView>& views) {
   const std::lock_guard lock(loops_lock_);
   views.clear();
-  for (int i = 0; i < static_cast<int>(pulses_.size()); ++i) {
-    if (!pulses_[i]) continue;
-    const nframes_t len = std::max<nframes_t>(pulses_[i]->GetLength(), 1);
-    views.push_back({i, i == curpulse_, static_cast<float>(pulses_[i]->GetPos()) / len});
+  for (int i = 0; i < kNumPulses; ++i) {
+    const Pulse* const pulse = pulses_[i].pulse;
+    if (!pulse) continue;
+    const nframes_t len = std::max<nframes_t>(pulse->GetLength(), 1);
+    views.push_back({i, i == curpulse, static_cast<float>(pulse->GetPos()) / len});
   }
 }

@@ -1,4 +1,4 @@
-// The numbered slots, the loops in them and the ten pulses.
+// The numbered slots, the loops in them and the pulses.
 #pragma once
 
 #include <array>
@@ -86,6 +86,8 @@ struct LoopSlot {
 
   /// A first recording has a processor and no loop yet.
   bool IsTaken() const { return loop || processor; }
+  /// That of its loop, also while it is recorded; null for none.
+  Pulse* GetPulse() const;
   /// The loop's sound changes.
   bool IsRecorded() const { return recorder || status == T_LS_Overdubbing; }
 };
@@ -165,7 +167,8 @@ class LoopManager : public EventListener, public EventProducer {
   void GetPulseViews(std::vector<PulseView>& views);
 
   // For all threads to read.
-  Relaxed<int32_t> numloops = 0, numrecordingloops = 0;
+  Relaxed<int32_t> numloops = 0, numrecordingloops = 0;  ///< slots
+  Relaxed<int32_t> curpulse = -1;  ///< the number of the one that new loops follow; -1: none
   std::array<Relaxed<int32_t>, 8> lastrecidx{};  ///< slots, the newest recording first
   /// Into how many parts the next pulse divides its loop. Any thread sets it, to at least 1.
   Relaxed<int32_t> subdivide = 1;
@@ -176,6 +179,7 @@ class LoopManager : public EventListener, public EventProducer {
   // All with the lock held, and with valid numbers.
 
   void SetMap(int index, std::unique_ptr<Loop> loop);
+  void CountLoops();
   /// See PlaceLoop.
   int FindPlace(int index, Range placement);
 
@@ -199,10 +203,17 @@ class LoopManager : public EventListener, public EventProducer {
   void Play(LoopSlot& slot, const Activation& how);
   void MoveLoop(int src, int tgt);
 
-  Pulse* GetCurrentPulse() const { return curpulse_ < 0 ? nullptr : pulses_[curpulse_]; }
+  static constexpr int kNumPulses = 10;
+  struct PulsePlace {
+    Pulse* pulse = nullptr;  ///< the root's child
+    bool is_loaded = false;  ///< it came with a loop, and nobody has tapped or chosen it
+  };
+
+  Pulse* GetCurrentPulse() const { return curpulse < 0 ? nullptr : pulses_[curpulse].pulse; }
   void SetCurrentPulse(int pulseindex);
   Pulse* AddPulse(int pulseindex, nframes_t len);
-  /// One of that length; null when there is neither one nor room.
+  bool IsUsed(const Pulse* pulse) const;
+  /// For a loaded loop, one of that length.
   Pulse* FindPulse(nframes_t len);
   void SelectPulse(int pulseindex);
   void TapPulse(int pulseindex, bool newlen);
@@ -211,8 +222,8 @@ class LoopManager : public EventListener, public EventProducer {
   Gyrel& app_;
   std::mutex loops_lock_;
   TriggerMap map_;
-  std::array<Pulse*, 10> pulses_{};  ///< the root's children
-  int curpulse_ = -1;                ///< the number of the one that new loops follow; -1: none
-  int lastindex_ = 0;                ///< the slot that got a loop last
-  int numrecorded_ = 0;              ///< how many entries of lastrecidx are in use
+  /// Those that commands can name, and behind them the ones of loaded loops that found no number.
+  std::vector<PulsePlace> pulses_ = std::vector<PulsePlace>(kNumPulses);
+  int lastindex_ = 0;    ///< the slot that got a loop last
+  int numrecorded_ = 0;  ///< how many entries of lastrecidx are in use
 };

@@ -368,8 +368,50 @@ TEST_F(LoopManagerTest, LoadedLoopFindsAPlaceAndItsPulse) {
   EXPECT_EQ(mgr.PlaceLoop(MakeLoop(), 0, 0, {0, 2}), -1);  // never in place of a recording
   EXPECT_EQ(mgr.PlaceLoop(MakeLoop(), 0, 16, {0, 2000}), -1);
   EXPECT_EQ(mgr.numloops, 3);
-  for (int i = 1; i < 12; ++i) mgr.PlaceLoop(MakeLoop(), 700 + i, 6, {0, 2000});
-  EXPECT_EQ(GetPulses().size(), 10);
+}
+
+/// However many there are, and whatever was tapped before.
+TEST_F(LoopManagerTest, LoadedLoopsKeepTheirTemposForThemselves) {
+  const auto tap = [&] {
+    TapPulseEvent ev;
+    ev.pulse = 4;
+    ev.newlen = 1;
+    Send(ev);
+    Run(30);
+  };
+  tap();
+  EXPECT_EQ(mgr.curpulse, -1);  // it is no tempo yet
+  tap();
+  EXPECT_EQ(mgr.curpulse, 4);
+  Send(EraseAllLoopsEvent());
+  EXPECT_EQ(mgr.curpulse, -1);
+  tap();
+  tap();
+  SelectPulseEvent select;
+  select.pulse = -1;
+  Send(select);
+  for (int song = 0; song < 3; ++song) {
+    for (int i = 0; i < 14; ++i) {
+      ASSERT_EQ(mgr.PlaceLoop(MakeLoop(), 100 * (song + 1) + i, i, {0, 0}), i);
+      EXPECT_EQ(GetLoop(i)->pulse->GetLength(), 100 * (song + 1) + i);
+    }
+    EXPECT_EQ(GetPulses().size(), 10);
+    EXPECT_EQ(mgr.curpulse, -1);
+    for (int i = 0; i < 14; ++i) {
+      EraseLoopEvent erase;
+      erase.index = i;
+      Send(erase);
+    }
+  }
+  EXPECT_EQ(mgr.PlaceLoop(MakeLoop(), 30 * kPeriod, 0, {0, 0}), 0);
+  select.pulse = 4;
+  Send(select);
+  EXPECT_EQ(mgr.curpulse, 4);
+  DeletePulseEvent del;  // what was tapped is still there, and this loop has found it
+  del.pulse = 4;
+  Send(del);
+  EXPECT_FALSE(GetLoop(0));
+  EXPECT_EQ(mgr.curpulse, -1);
 }
 
 TEST_F(LoopManagerTest, SetsStartAndStopTogether) {
