@@ -132,6 +132,10 @@ struct LoopManager::Commands {
     if (!IsSet(ev.setid, "triggering selected loops")) return;
     for (int i = 0; map.IsValid(i); ++i) {
       const LoopSlot& slot = map.slots[i];
+      if (ev.recordings && slot.status == T_LS_Recording) {
+        mgr.Deactivate(i);
+        continue;
+      }
       if (!slot.loop || !slot.loop->selections[ev.setid]) continue;
       if (slot.status == T_LS_Off) {
         mgr.Activate(i, {LimitVolume(ev.vol)});

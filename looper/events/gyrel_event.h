@@ -181,7 +181,10 @@ void StoreParameter(Event& event, const EventParameter& parameter, UserVariable&
 
 struct KeyInputEvent : EventOf<KeyInputEvent, T_EV_Input_Key> {
   char down = 0;
-  int32_t keysym = 0, unicode = 0;
+  int32_t keysym = 0;
+  int32_t unicode = 0;   ///< 0 unless a name is typed
+  int32_t position = 0;  ///< the same on keyboards of all languages
+  int32_t typed = 0;     ///< the character; a release has that of its press
 };
 
 struct JoystickButtonInputEvent : EventOf<JoystickButtonInputEvent, T_EV_Input_JoystickButton> {
@@ -401,6 +404,7 @@ struct TriggerSelectedLoopsEvent : EventOf<TriggerSelectedLoopsEvent, T_EV_Trigg
   int32_t setid = 0;
   float vol = 1;
   char toggleloops = 0;
+  char recordings = 0;  ///< all new loops end, and are kept
 };
 
 struct SetSelectedLoopsTriggerVolumeEvent

@@ -104,6 +104,7 @@ void SDLIO::ReceiveEvent(Event&, EventProducer*) {
 void SDLIO::run_sdl_thread() {
   std::puts("SDLIO: SDL Input thread start.");
   Joysticks joysticks = OpenJoysticks();
+  SDL_EnableUNICODE(1);
   bool typing = false;
   while (!leaving_) {
     SDL_Event event;
@@ -112,7 +113,6 @@ void SDLIO::run_sdl_thread() {
       const std::lock_guard lock(window_lock);
       if (typing != typing_) {
         typing = typing_;
-        SDL_EnableUNICODE(typing);
         SDL_EnableKeyRepeat(typing ? SDL_DEFAULT_REPEAT_DELAY : 0,
                             typing ? SDL_DEFAULT_REPEAT_INTERVAL : 0);
       }
@@ -186,10 +186,13 @@ void SDLIO::HandleKey(const SDL_keysym& key, bool down) {
     return;
   }
   const bool typing = typing_;
+  if (down) typed_[key.scancode] = key.unicode;
   if (auto input = NewEvent<KeyInputEvent>()) {
     input->down = down;
     input->keysym = key.sym;
-    input->unicode = key.unicode;
+    input->unicode = typing ? key.unicode : 0;
+    input->position = key.scancode;
+    input->typed = typed_[key.scancode];
     app_.emg->BroadcastEventNow(std::move(input), this);
   }
   if (app_.cfg->showdebug) {

@@ -1,7 +1,9 @@
 // Keyboard, mouse and joysticks.
 #pragma once
 
+#include <array>
 #include <atomic>
+#include <cstdint>
 #include <mutex>
 #include <string_view>
 
@@ -27,7 +29,7 @@ class SDLIO : public EventProducer, public EventListener {
 
   void ReceiveEvent(Event& ev, EventProducer* from) override;
 
-  /// While a name is typed: keys repeat and bring their characters. Any thread.
+  /// While a name is typed: keys repeat, and their events have `unicode`. Any thread.
   static void EnableTyping(bool on) { typing_ = on; }
 
   /// Held while somebody opens or changes the window: SDL would lose events that it waits for.
@@ -41,5 +43,6 @@ class SDLIO : public EventProducer, public EventListener {
   static inline std::atomic<bool> leaving_ = false, typing_ = false;
 
   Gyrel& app_;
-  int lastkey_ = 0, repeats_ = 0;  ///< how often the last key was pressed again
+  int lastkey_ = 0, repeats_ = 0;     ///< how often the last key was pressed again
+  std::array<int32_t, 256> typed_{};  ///< the last character of each position
 };

@@ -436,6 +436,15 @@ TEST_F(LoopManagerTest, SetsStartAndStopTogether) {
   Send(trigger);
   EXPECT_EQ(GetStatus(1), T_LS_Playing);
   EXPECT_EQ(GetStatus(2), T_LS_Off);
+
+  // A new loop is in no set yet.
+  Trigger(8);
+  Run(10);
+  trigger.recordings = 1;
+  Send(trigger);
+  Run(2);
+  EXPECT_EQ(GetStatus(8), T_LS_Off);
+  EXPECT_TRUE(GetLoop(8));
 }
 
 TEST_F(LoopManagerTest, NewLoopSoundsAsItDidWhenItWasPlayed) {

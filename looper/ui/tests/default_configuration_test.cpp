@@ -31,7 +31,7 @@ class DefaultConfigurationTest : public testing::Test {
          {"num_midi_outs", "midi_transpose", "master_in_volume", "master_out_volume",
           "cur_pitchbend", "bender_tune", "cur_limiter_gain", "audio_cpu_load", "sync_active",
           "sync_transmit", "midisync_transmit", "fluidsynth_enabled", "num_help_pages",
-          "num_loops_in_map", "num_recording_loops_in_map", "num_patchbanks"}) {
+          "num_loops_in_map", "num_recording_loops_in_map", "num_patchbanks", "cur_pulse"}) {
       config_.im.AddEmptyVariable(std::string("SYSTEM_") + name);
     }
     testing::internal::CaptureStdout();
@@ -40,20 +40,30 @@ class DefaultConfigurationTest : public testing::Test {
     config_.im.LinkSystemVariable("SYSTEM_num_recording_loops_in_map", recording_);
     config_.im.LinkSystemVariable("SYSTEM_master_out_volume", volume_);
     config_.im.LinkSystemVariable("SYSTEM_num_help_pages", help_pages_);
+    config_.im.LinkSystemVariable("SYSTEM_cur_pulse", pulse_);
     events_.Follow(config_.im);
   }
 
+  /// A key of an American keyboard.
+  static std::string Describe(const std::string& name) {
+    static const std::pair<int, std::string> kRows[] = {
+        {10, "1234567890-="}, {24, "qwertyuiop[]"}, {38, "asdfghjkl;'"}, {52, "zxcvbnm,./"}};
+    const int key = GetSDLKey(name);
+    std::string text = " key=" + std::to_string(key);
+    for (const auto& [first, row] : kRows) {
+      const size_t place = row.find(static_cast<char>(key));
+      if (key > 127 || place == row.npos) continue;
+      text += " position=" + std::to_string(first + place) + " typed=" + std::to_string(key);
+    }
+    return text;
+  }
   /// Holds all keys but the last one, and answers what that one does: "leftctrl s".
   std::string Press(const std::string& keys) {
     std::vector<std::string> names;
     for (const std::string_view name : Split(keys, " ")) names.emplace_back(name);
     std::string sent;
-    for (const std::string& name : names) {
-      sent = events_.Send("key keydown=1 key=" + std::to_string(GetSDLKey(name)));
-    }
-    for (const std::string& name : names) {
-      events_.Send("key key=" + std::to_string(GetSDLKey(name)));
-    }
+    for (const std::string& name : names) sent = events_.Send("key keydown=1" + Describe(name));
+    for (const std::string& name : names) events_.Send("key" + Describe(name));
     // That goes with everything that starts a loop.
     const std::string saving = " | set-auto-loop-saving save=1";
     if (const size_t place = sent.find(saving); place != sent.npos)
@@ -65,7 +75,7 @@ class DefaultConfigurationTest : public testing::Test {
   TextEvents events_;
   ConfigFile config_{events_.app};
   std::string output_;
-  Relaxed<int32_t> recording_ = 0, help_pages_ = 2;
+  Relaxed<int32_t> recording_ = 0, help_pages_ = 2, pulse_ = -1;
   Relaxed<float> volume_ = 1;
 };
 
@@ -85,7 +95,7 @@ TEST_F(DefaultConfigurationTest, PlaysLoops) {
       {"comma", "trigger-loop loopid=31 overdubfeedback=1.00"},
       {"leftshift q", "trigger-loop loopid=8 overdub=1 overdubfeedback=1.00"},
       {"delete q", "erase-loop loopid=8"},
-      {"leftctrl q", "echo key keydown=1 key=113"},
+      {"leftctrl q", "echo key keydown=1 key=113 position=24 typed=113"},
       {"insert q w", "move-loop oldloopid=8 newloopid=9"},
       {"space", "trigger-loop loopid=9 overdub=1 overdubfeedback=1.00"},
       {"insert w", ""},
@@ -100,16 +110,47 @@ TEST_F(DefaultConfigurationTest, PlaysLoops) {
       {"space", "trigger-loop loopid=41 overdub=1 overdubfeedback=1.00"},
       {"escape",
        "select-only-playing-loops setid=9 playing=1 | "
-       "trigger-selected-loops setid=9 toggleloops=1"},
+       "trigger-selected-loops setid=9 toggleloops=1 recordings=1"},
       {"escape", "trigger-selected-loops setid=9 | select-all-loops setid=9"},
       {"escape",
        "select-only-playing-loops setid=9 playing=1 | "
-       "trigger-selected-loops setid=9 toggleloops=1"},
+       "trigger-selected-loops setid=9 toggleloops=1 recordings=1"},
       {"q", "trigger-loop loopid=40 overdubfeedback=1.00 | select-all-loops setid=9"},
       {"f1", "video-show-help page=1"},
       {"escape", "video-show-help"},
   };
   for (const auto& [keys, sent] : steps) EXPECT_EQ(Press(keys), sent) << keys;
+}
+
+/// Places are where the keys are, and signs are what is typed.
+TEST_F(DefaultConfigurationTest, WorksOnKeyboardsOfOtherLanguages) {
+  const std::pair<const char*, const char*> steps[] = {
+      // French 1 and 6, the second with the minus sign; Turkish dotless i; German Y
+      {"key=38 position=10 typed=38", "trigger-loop overdubfeedback=1.00"},
+      {"key=45 position=15 typed=45", "trigger-loop loopid=5 overdubfeedback=1.00"},
+      {"position=31 typed=305", "trigger-loop loopid=15 overdubfeedback=1.00"},
+      {"key=121 position=52 typed=121", "trigger-loop loopid=24 overdubfeedback=1.00"},
+      // German =, and the keypad's minus
+      {"key=48 position=19 typed=61", "slide-loop-amplifier loopid=24 slide=0.70"},
+      {"key=269 position=82 typed=45", "slide-loop-amplifier loopid=24 slide=-0.70"},
+      {"key=224 position=19 typed=224", "set-loop-amplifier loopid=24 amp=1.00"},
+  };
+  for (const auto& [key, sent] : steps)
+    EXPECT_EQ(events_.Send(std::string("key keydown=1 ") + key).substr(0, std::string(sent).size()),
+              sent)
+        << key;
+  for (const char* const sign : {"typed=45", "typed=61"})
+    EXPECT_EQ(events_.Send(std::string("key ") + sign), "slide-loop-amplifier-stop-all") << sign;
+  // However often it is typed, it never reaches the place behind it.
+  for (int i = 0; i < 12; ++i)
+    EXPECT_EQ(events_.Send("key keydown=1 key=56 position=17 typed=91"), "") << i;
+}
+
+TEST_F(DefaultConfigurationTest, KnowsWhetherATempoGoverns) {
+  EXPECT_EQ(Press("leftctrl three"), "select-pulse pulse=2");
+  EXPECT_EQ(Press("o"), "select-pulse pulse=2");  // there was none to choose
+  pulse_ = 2;
+  EXPECT_EQ(Press("o"), "select-pulse pulse=-1");
 }
 
 TEST_F(DefaultConfigurationTest, FollowsMidiAndTheMouse) {
@@ -122,7 +163,7 @@ TEST_F(DefaultConfigurationTest, FollowsMidiAndTheMouse) {
       {"midikey keydown=1 midichannel=9 notenum=38 velocity=90",
        "trigger-loop loopid=2 overdubfeedback=1.00" + saving},
       {"midikey keydown=1 notenum=50", "echo midikey keydown=1 notenum=50"},
-      {"midiprogramchange programval=5", "trigger-loop loopid=5 overdubfeedback=1.00" + saving},
+      {"midiprogramchange programval=5", "echo midiprogramchange programval=5"},
       // The volume is 1: a knob only moves it from there.
       {"midicontroller controlnum=20 controlval=50", "set-master-out-volume vol=1.00"},
       {"midicontroller controlnum=20 controlval=95", "set-master-out-volume vol=0.95"},
