@@ -17,12 +17,12 @@ BlockManager::~BlockManager() {
   thread_.Join();
 }
 
-void BlockManager::AddManager(ManagedChain& job) {
+void BlockManager::AddJob(Job& job) {
   const std::lock_guard lock(lock_);
   jobs_.push_back(&job);
 }
 
-void BlockManager::DelManager(ManagedChain& job) {
+void BlockManager::DelJob(Job& job) {
   const std::lock_guard lock(lock_);
   std::erase(jobs_, &job);
 }
@@ -44,8 +44,7 @@ void BlockManager::Run() {
     if (report_.exchange(false)) {
       const std::lock_guard lock(lock_);
       std::puts("BLOCKMANAGER REPORT:");
-      for (const ManagedChain* const job : jobs_)
-        std::printf(" bmg mgr: type(%s)\n", job->GetType());
+      for (const Job* const job : jobs_) std::printf(" bmg mgr: type(%s)\n", job->GetType());
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }

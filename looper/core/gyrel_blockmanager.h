@@ -9,10 +9,10 @@
 
 class BlockChain;
 
-/// A job. All its functions run in the block manager's thread, or with that thread kept out.
-class ManagedChain {
+/// All its functions run in the block manager's thread, or with that thread kept out.
+class Job {
  public:
-  virtual ~ManagedChain() = default;
+  virtual ~Job() = default;
 
   /// One step of a few milliseconds. Called every 10 ms.
   virtual void Manage() = 0;
@@ -31,9 +31,9 @@ class BlockManager {
   BlockManager(const BlockManager&) = delete;
   BlockManager& operator=(const BlockManager&) = delete;
 
-  /// Jobs are borrowed. When DelManager returns, the job isn't running and won't run again.
-  void AddManager(ManagedChain& job);
-  void DelManager(ManagedChain& job);
+  /// Jobs are borrowed. When DelJob returns, the job isn't running and won't run again.
+  void AddJob(Job& job);
+  void DelJob(Job& job);
 
   /// Has the thread print its jobs once. Any thread, never waits.
   void ReportStatus();
@@ -47,7 +47,7 @@ class BlockManager {
   void Run();
 
   std::recursive_mutex lock_;  ///< held during a step
-  std::vector<ManagedChain*> jobs_;
+  std::vector<Job*> jobs_;
   std::atomic<bool> report_ = false, stop_ = false;
   Thread thread_;
 };

@@ -103,13 +103,13 @@ LoopLibrary::LoopLibrary(Gyrel& app)
       default_looprange_{0, app.cfg->num_triggers} {
   RemoveRemains(app.cfg->librarypath);
   for (const EventType type : kEvents) app.emg->ListenEvent(this, nullptr, type);
-  app.bmg->AddManager(loadjob_);
-  app.bmg->AddManager(savejob_);
+  app.bmg->AddJob(loadjob_);
+  app.bmg->AddJob(savejob_);
 }
 
 LoopLibrary::~LoopLibrary() {
-  app_.bmg->DelManager(loadjob_);
-  app_.bmg->DelManager(savejob_);
+  app_.bmg->DelJob(loadjob_);
+  app_.bmg->DelJob(savejob_);
   for (const EventType type : kEvents) app_.emg->UnlistenEvent(this, nullptr, type);
 }
 

@@ -61,7 +61,7 @@ class LoopLibrary : public EventListener {
 
  private:
   // The block manager runs both side by side.
-  struct SaveJob : ManagedChain {
+  struct SaveJob : Job {
     explicit SaveJob(LoopLibrary& its_library) : library(its_library) {}
     void Manage() override {
       // Somebody waits at the end.
@@ -73,7 +73,7 @@ class LoopLibrary : public EventListener {
     const char* GetType() const override { return "BlockWrite"; }
     LoopLibrary& library;
   };
-  struct LoadJob : ManagedChain {
+  struct LoadJob : Job {
     explicit LoadJob(LoopLibrary& its_library) : library(its_library) {}
     void Manage() override { library.LoadStep(); }
     void RefDeleted(const BlockChain&) override {}

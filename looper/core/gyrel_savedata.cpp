@@ -5,32 +5,22 @@
 
 #include <array>
 #include <cstdio>
-#include <cstring>
-#include <memory>
 
 #include "basics/number_text.h"
 #include "looper/core/gyrel_filenames.h"
+#include "looper/core/gyrel_xml.h"
 
 namespace {
 
-using XmlText = std::unique_ptr<xmlDoc, void (*)(xmlDoc*)>;
-
-XmlText ReadXml(const std::string& text) {
-  return {xmlReadMemory(text.data(), static_cast<int>(text.size()), nullptr, nullptr,
-                        XML_PARSE_NOERROR | XML_PARSE_NOWARNING | XML_PARSE_NONET),
-          xmlFreeDoc};
+XmlFile ReadXml(const std::string& text) {
+  return XmlFile(xmlReadMemory(text.data(), static_cast<int>(text.size()), nullptr, nullptr,
+                               XML_PARSE_NOERROR | XML_PARSE_NOWARNING | XML_PARSE_NONET));
 }
 
-bool IsElement(const xmlNode* node, const char* name) {
-  return node && node->type == XML_ELEMENT_NODE &&
-         std::strcmp(reinterpret_cast<const char*>(node->name), name) == 0;
-}
-
-/// Empty when it is missing.
-std::string GetAttribute(const xmlNode* node, const char* name) {
-  const std::unique_ptr<xmlChar, void (*)(void*)> value(
-      xmlGetNoNsProp(node, reinterpret_cast<const xmlChar*>(name)), xmlFree);
-  return value ? reinterpret_cast<const char*>(value.get()) : "";
+/// Also for what is no number, and for a missing attribute.
+template <typename Number, typename... Least>
+std::optional<Number> ReadAttribute(const xmlNode& element, const char* name, Least... least) {
+  return ReadNumber<Number>(GetAttribute(element, name).value_or(""), least...);
 }
 
 }  // namespace
@@ -56,12 +46,12 @@ std::string GetLoopText(const LoopData& loop) {
 }
 
 std::optional<LoopData> ReadLoopText(const std::string& text) {
-  const XmlText xml = ReadXml(text);
+  const XmlFile xml = ReadXml(text);
   const xmlNode* const root = xml ? xmlDocGetRootElement(xml.get()) : nullptr;
-  if (!IsElement(root, "loop")) return {};
-  return {{.nbeats = ReadNumber<int32_t>(GetAttribute(root, "nbeats"), 0).value_or(0),
-           .pulselen = ReadNumber<nframes_t>(GetAttribute(root, "pulselen")).value_or(0),
-           .is_smooth = ReadNumber<int32_t>(GetAttribute(root, "version"), 1).has_value()}};
+  if (!root || !IsElement(*root, "loop")) return {};
+  return {{.nbeats = ReadAttribute<int32_t>(*root, "nbeats", 0).value_or(0),
+           .pulselen = ReadAttribute<nframes_t>(*root, "pulselen").value_or(0),
+           .is_smooth = ReadAttribute<int32_t>(*root, "version", 1).has_value()}};
 }
 
 std::string GetSceneText(const std::vector<SceneLoop>& loops) {
@@ -77,21 +67,22 @@ std::string GetSceneText(const std::vector<SceneLoop>& loops) {
 
 std::optional<std::vector<SceneLoop>> ReadSceneText(const std::string& text,
                                                     const std::string& filename) {
-  const XmlText xml = ReadXml(text);
+  const XmlFile xml = ReadXml(text);
   const xmlNode* const root = xml ? xmlDocGetRootElement(xml.get()) : nullptr;
   if (!root) {
     std::printf("DISK: ERROR: Scene data '%s' invalid or missing!\n", filename.c_str());
     return {};
   }
-  if (!IsElement(root, "scene")) {
+  if (!IsElement(*root, "scene")) {
     std::printf("DISK: ERROR: Scene data '%s' bad format!\n", filename.c_str());
     return {};
   }
   std::vector<SceneLoop> loops;
   for (const xmlNode* node = root->children; node; node = node->next) {
-    if (!IsElement(node, "loop")) continue;
-    loops.push_back({ReadNumber<int32_t>(GetAttribute(node, "loopid")), GetAttribute(node, "hash"),
-                     ReadNumber<float>(GetAttribute(node, "volume"), 0).value_or(1)});
+    if (!IsElement(*node, "loop")) continue;
+    loops.push_back({ReadAttribute<int32_t>(*node, "loopid"),
+                     GetAttribute(*node, "hash").value_or(""),
+                     ReadAttribute<float>(*node, "volume", 0).value_or(1)});
   }
   return loops;
 }

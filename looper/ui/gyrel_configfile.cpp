@@ -36,7 +36,8 @@ bool Copy(const std::string& from, const std::string& to) {
   return !error;
 }
 
-void Install(const std::string& path) {
+/// Answers the file to read: the shared one when the user can't have a copy.
+std::string Install(const std::string& path) {
   std::printf("INIT: Can't find configuration file '%s'.\n", path.c_str());
   const std::string folder = GetUserFolder();
   if (mkdir(folder.c_str(), 0700) == 0) {
@@ -53,16 +54,18 @@ void Install(const std::string& path) {
     std::printf("INIT: Config file migrated to '%s'.\n", path.c_str());
   } else {
     std::puts("INIT: Checking shared folder (install place).");
-    if (!Copy(GetSharedFile(), path)) {
+    if (!FileExists(GetSharedFile())) {
       std::printf(
           "INIT: Can't find our configuration file '%s' anywhere!\n"
           "Did you run 'make install'?\n",
           kFileName);
       std::exit(1);
     }
+    if (!Copy(GetSharedFile(), path)) return GetSharedFile();
     std::printf("INIT: Config file installed @ '%s'.\n", path.c_str());
   }
   std::puts("*** Please review the above change");
+  return path;
 }
 
 /// Puts the installed file in the place of one of another version, and answers it. Without a backup
@@ -260,8 +263,8 @@ void CheckForHelp(const xmlNode& node, GyrScreen& screen) {
 }
 
 void ConfigFile::Parse() {
-  const std::string path = GetUserFolder() + "/" + kFileName;
-  if (!FileExists(path)) Install(path);
+  std::string path = GetUserFolder() + "/" + kFileName;
+  if (!FileExists(path)) path = Install(path);
   XmlFile file = ReadXmlFile(path);
   if (!file) {
     std::puts("INIT: Error parsing config file.");

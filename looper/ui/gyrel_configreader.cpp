@@ -38,19 +38,6 @@ XmlFile ReadXmlFile(const std::string& path) {
                                nullptr, XML_PARSE_NONET));
 }
 
-std::optional<std::string> GetAttribute(const xmlNode& element, const char* name) {
-  xmlChar* const text = xmlGetNoNsProp(&element, reinterpret_cast<const xmlChar*>(name));
-  if (!text) return {};
-  std::string value(reinterpret_cast<const char*>(text));
-  xmlFree(text);
-  return value;
-}
-
-bool IsElement(const xmlNode& node, const char* name) {
-  return node.type == XML_ELEMENT_NODE &&
-         std::string_view(reinterpret_cast<const char*>(node.name)) == name;
-}
-
 std::string_view RemoveSpaces(std::string_view text) {
   const size_t begin = text.find_first_not_of(' ');
   if (begin == text.npos) return {};

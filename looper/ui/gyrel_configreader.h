@@ -1,17 +1,15 @@
 // The readers of the configuration's sections, and what they share.
 #pragma once
 
-#include <libxml/tree.h>
-
 #include <charconv>
 #include <cmath>
-#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "looper/core/gyrel_browser.h"
+#include "looper/core/gyrel_xml.h"
 
 class ConfigFile;
 struct GyrScreen;
@@ -32,16 +30,8 @@ bool FileExists(const std::string& path);
 /// Nothing when it can't be read or is empty.
 std::optional<std::string> ReadFile(const std::string& path);
 
-struct XmlDeleter {
-  void operator()(xmlDoc* document) const { xmlFreeDoc(document); }
-};
-using XmlFile = std::unique_ptr<xmlDoc, XmlDeleter>;
 /// Null when the file can't be read or isn't well-formed; the library then says where.
 XmlFile ReadXmlFile(const std::string& path);
-
-bool IsElement(const xmlNode& node, const char* name);
-/// Nothing when the element doesn't have it.
-std::optional<std::string> GetAttribute(const xmlNode& element, const char* name);
 
 /// Without the blanks at both ends.
 std::string_view RemoveSpaces(std::string_view text);

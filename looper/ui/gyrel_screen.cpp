@@ -7,7 +7,7 @@
 #include <cmath>
 #include <cstdio>
 
-#include "basics/own_files.h"
+#include "looper/ui/gyrel_configreader.h"
 
 namespace {
 
@@ -93,7 +93,7 @@ void DrawBarBox(SDL_Surface* screen, const GyrDisplayBar& bar, int from, int to,
 void GyrFont::FreeSurface::operator()(SDL_Surface* surface) const { SDL_FreeSurface(surface); }
 
 bool GyrFont::Open(int lines) {
-  const std::string path = OwnFile("share/gyrel/" + filename);
+  const std::string path = GetSharedFolder() + "/" + filename;
   const int points = std::clamp(size * lines / kLines, 1, lines);
   std::printf("VIDEO: Loading font %s: %s (%d pt)\n", name.c_str(), filename.c_str(), points);
   struct stat status;

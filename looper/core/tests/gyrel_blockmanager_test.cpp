@@ -9,7 +9,7 @@
 
 namespace {
 
-struct Job : ManagedChain {
+struct TestJob : Job {
   void Manage() override {
     ++steps;
     if (step) step();
@@ -27,32 +27,32 @@ TEST(BlockManagerTest, WorksInStepsUntilAJobIsTakenOut) {
   Pool<AudioBlock> pool(mmgr, 3, PoolMode::kUseOnce);
   const BlockChain chain(pool, false, 0);
   BlockManager bmg;
-  Job lasting, once;
+  TestJob lasting, once;
   std::latch both(2);
   lasting.step = [&] {
     if (lasting.steps == 3) both.count_down();
   };
   once.step = [&] {
     bmg.RefDeleted(chain);
-    bmg.DelManager(once);
+    bmg.DelJob(once);
     both.count_down();
   };
-  bmg.AddManager(once);
-  bmg.AddManager(lasting);
+  bmg.AddJob(once);
+  bmg.AddJob(lasting);
   both.wait();
   EXPECT_EQ(once.steps, 1);
   EXPECT_EQ(lasting.forgotten, &chain);
-  bmg.DelManager(lasting);
+  bmg.DelJob(lasting);
   const int steps = lasting.steps;
-  Job later;
+  TestJob later;
   std::latch again(1);
   later.step = [&] {
     if (later.steps == 2) again.count_down();
   };
-  bmg.AddManager(later);
+  bmg.AddJob(later);
   again.wait();
   EXPECT_EQ(lasting.steps, steps);
-  bmg.DelManager(later);
+  bmg.DelJob(later);
 }
 
 }  // namespace

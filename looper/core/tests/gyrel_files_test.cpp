@@ -143,12 +143,12 @@ class Session {
 };
 
 /// Stops the block manager between two steps, as soon as something is so.
-class Pause : public ManagedChain {
+class Pause : public Job {
  public:
   Pause(BlockManager& bmg, std::function<bool()> when) : bmg_(bmg), when_(std::move(when)) {
-    bmg.AddManager(*this);
+    bmg.AddJob(*this);
   }
-  ~Pause() override { bmg_.DelManager(*this); }
+  ~Pause() override { bmg_.DelJob(*this); }
 
   void Wait() { reached_.wait(false); }
   void End() {

@@ -15,6 +15,7 @@
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -44,6 +45,12 @@ TEST_F(ConfigFileTest, InstallsTheSharedFile) {
   EXPECT_THAT(Parse(), HasSubstr("INIT: Config file installed @ '" + home_.path()));
   EXPECT_EQ(home_.read(".gyrel/.gyrel.rc"),
             house::ScratchFolder().read(OwnFile("share/gyrel/.gyrel.rc")));
+}
+
+TEST_F(ConfigFileTest, StartsWhereNothingCanBeWritten) {
+  home_.write(".gyrel", "no folder");
+  EXPECT_THAT(Parse(), AllOf(HasSubstr("INIT: Can't copy it: "), Not(HasSubstr("installed @"))));
+  EXPECT_FALSE(config_.screen.fonts.empty());
 }
 
 TEST_F(ConfigFileTest, TakesTheFileOfTheOldPlace) {
