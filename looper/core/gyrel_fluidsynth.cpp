@@ -17,6 +17,8 @@ extern "C" void GOMP_parallel(void (*work)(void*), void* data, unsigned /*thread
 
 namespace {
 
+constexpr nframes_t kHighestRate = 96000;
+
 void Set(fluid_settings_t* settings, const FluidSynthParam& param) {
   const char* const name = param.name.c_str();
   if (const int* const number = std::get_if<int>(&param.val)) {
@@ -39,6 +41,7 @@ FluidSynthProcessor::FluidSynthProcessor(Gyrel& app)
       stereo_(app.cfg->ms_inputs.back()),
       left_(app.fragmentsize),
       right_(app.fragmentsize),
+      factor_((app.srate + kHighestRate - 1) / kHighestRate),
       settings_(new_fluid_settings(), delete_fluid_settings),
       synth_(nullptr, delete_fluid_synth) {
   for (const int level : {FLUID_ERR, FLUID_WARN}) {
@@ -51,11 +54,12 @@ FluidSynthProcessor::FluidSynthProcessor(Gyrel& app)
   fluid_settings_t* const settings = settings_.get();
   for (const FluidSynthParam& param : cfg.fsparam) Set(settings, param);
   // What the audio thread needs, whatever the configuration says.
-  fluid_settings_setnum(settings, "synth.sample-rate", app.srate);
+  fluid_settings_setnum(settings, "synth.sample-rate", static_cast<double>(app.srate) / factor_);
   fluid_settings_setint(settings, "synth.threadsafe-api", 0);
   fluid_settings_setint(settings, "synth.cpu-cores", 1);
   fluid_settings_setint(settings, "synth.dynamic-sample-loading", 0);
 
+  for (std::vector<sample_t>& side : rendered_) side.resize(app.fragmentsize);
   synth_.reset(new_fluid_synth(settings));
   std::printf("FLUID: Setting interpolation quality: %d\n", cfg.fsinterp);
   fluid_synth_set_interp_method(synth_.get(), -1, cfg.fsinterp);
@@ -70,10 +74,35 @@ FluidSynthProcessor::~FluidSynthProcessor() {
   app_.emg->UnlistenEvent(this, nullptr, T_EV_FluidSynthEnable);
 }
 
+void FluidSynthProcessor::Render(nframes_t len) {
+  if (factor_ == 1) {
+    fluid_synth_write_float(synth_.get(), static_cast<int>(len), left_.data(), 0, 1, right_.data(),
+                            0, 1);
+    return;
+  }
+  const nframes_t begun = (phase_ + len) / factor_;
+  fluid_synth_write_float(synth_.get(), static_cast<int>(begun), rendered_[0].data(), 0, 1,
+                          rendered_[1].data(), 0, 1);
+  for (const int side : {0, 1}) {
+    sample_t* const out = side ? right_.data() : left_.data();
+    const sample_t* next = rendered_[side].data();
+    auto& [a, b, c, d] = last_[side];
+    for (nframes_t l = 0, phase = phase_; l < len; ++l) {
+      // A curve from b to c that leaves and meets them in the direction of their neighbours.
+      const float t = static_cast<float>(phase) / static_cast<float>(factor_);
+      out[l] = b + 0.5f * t * (c - a + t * (2 * a - 5 * b + 4 * c - d + t * (3 * (b - c) + d - a)));
+      if (++phase < factor_) continue;
+      phase = 0;
+      last_[side] = {b, c, d, *next++};
+    }
+  }
+  phase_ = (phase_ + len) % factor_;
+}
+
 void FluidSynthProcessor::process(bool pre, nframes_t len, AudioBuffers& ab) {
   if (pre) return;
   sample_t *const left = left_.data(), *const right = right_.data();
-  fluid_synth_write_float(synth_.get(), static_cast<int>(len), left, 0, 1, right, 0, 1);
+  Render(len);
   if (!stereo_) {
     for (nframes_t l = 0; l < len; ++l) left[l] = (left[l] + right[l]) * 0.5f;
   }

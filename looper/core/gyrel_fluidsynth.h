@@ -3,6 +3,7 @@
 
 #include <fluidsynth.h>
 
+#include <array>
 #include <memory>
 #include <vector>
 
@@ -34,9 +35,17 @@ class FluidSynthProcessor : public Processor, public EventListener {
   Relaxed<char> enable = 1;  ///< to read; FluidSynthEnableEvent changes it
 
  private:
+  void Render(nframes_t len);
+
   const bool stereo_;
   std::vector<sample_t> left_, right_;
   Volume volume_;
+
+  /// The synthesizer's rate has a limit. Above it, this many of our frames are one of its own.
+  const nframes_t factor_;
+  nframes_t phase_ = 0;  ///< of our next frame in its own
+  std::vector<sample_t> rendered_[2];
+  std::array<sample_t, 4> last_[2] = {};  ///< its last frames
 
   // Once periods run, they are the audio thread's alone, so they need no locks.
   const std::unique_ptr<fluid_settings_t, decltype(&delete_fluid_settings)> settings_;

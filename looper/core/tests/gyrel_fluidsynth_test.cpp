@@ -27,7 +27,8 @@ float GetPeak(const Samples& sound) {
 
 /// A looper of which only the synthesizer is heard, and what it is made from.
 struct Studio {
-  explicit Studio(bool stereo) : rig(kPeriod, {false, stereo}) {
+  explicit Studio(bool stereo, nframes_t srate = 44100) : rig(kPeriod, {false, stereo}) {
+    rig.app.srate = srate;
     rig.cfg.fsparam = {{"synth.gain", 0.5}, {"synth.sample-rate", 22050.0}};
     rig.cfg.fsfont = {kFont};
     synth =
@@ -77,10 +78,10 @@ struct Studio {
 };
 
 /// The same notes, played by the library alone.
-std::pair<Samples, Samples> Render(int periods) {
+std::pair<Samples, Samples> Render(int periods, double srate = 44100) {
   fluid_settings_t* const settings = new_fluid_settings();
   fluid_settings_setnum(settings, "synth.gain", 0.5);
-  fluid_settings_setnum(settings, "synth.sample-rate", 44100);
+  fluid_settings_setnum(settings, "synth.sample-rate", srate);
   fluid_synth_t* const synth = new_fluid_synth(settings);
   const int font = fluid_synth_sfload(synth, kFont, 1);
   fluid_synth_program_select(synth, 0, font, 0, 19);
@@ -118,6 +119,21 @@ TEST(Synth, SoundsAsTheLibraryDoes) {
     for (size_t i = 0; i < expected.first.size(); ++i)
       expected.first[i] = (expected.first[i] + expected.second[i]) * 0.5f;
     expected.second.clear();
+  }
+}
+
+/// The library has a highest rate. Its own frames are still there, a little later.
+TEST(Synth, KeepsItsPitchAtTheHighestRates) {
+  const Samples expected = Render(100, 96000).first;
+  Studio studio(true, 192000);
+  studio.synth->SendPatchChange({.name = "", .id = 1, .prog = 19, .zones = {}});
+  studio.Play(62, true);
+  studio.Move(1, 90);
+  studio.Bend(8191);
+  const Samples sound = studio.Run(100).first;
+  for (size_t i = 0; i < sound.size() / 2 - 3; ++i) {
+    ASSERT_EQ(sound[2 * i + 6], expected[i]) << i;
+    ASSERT_NEAR(sound[2 * i + 5], (sound[2 * i + 4] + sound[2 * i + 6]) / 2, 0.002f) << i;
   }
 }
 
