@@ -34,27 +34,27 @@ class File {
 
   bool Write(const void* data, size_t size) {
     const char* from = static_cast<const char*>(data);
-    while (size > 0 && !failed_) {
+    while (size > 0 && !error_) {
       const ssize_t count = write(descriptor_, from, size);
       if (count >= 0) {
         from += count;
         size -= count;
       } else if (errno != EINTR) {
-        std::printf("DISK: ERROR: Couldn't write: %s\n",
-                    std::generic_category().message(errno).c_str());
-        failed_ = true;
+        error_ = {errno, std::generic_category()};
+        std::printf("DISK: ERROR: Couldn't write: %s\n", error_.message().c_str());
       }
     }
-    return !failed_;
+    return !error_;
   }
 
   int64_t Seek(int64_t offset, int whence) { return lseek(descriptor_, offset, whence); }
 
-  bool failed() const { return failed_; }
+  /// Of the first write that failed.
+  std::error_code error() const { return error_; }
 
  private:
   const int descriptor_;
-  bool failed_ = false;
+  std::error_code error_;
 };
 
 // libsndfile.
@@ -117,12 +117,14 @@ class SndFileEncoder : public iFileEncoder {
       }
       left = tbuf_.data();
     }
-    return sf_writef_float(sndoutfd_, left, n) == n && !file_->failed();
+    return sf_writef_float(sndoutfd_, left, n) == n && !file_->error();
   }
 
   bool PrepareFileForClosing() override {
-    return sf_close(std::exchange(sndoutfd_, nullptr)) == 0 && !file_->failed();
+    return sf_close(std::exchange(sndoutfd_, nullptr)) == 0 && !file_->error();
   }
+
+  std::error_code GetError() const override { return file_->error(); }
 
  private:
   SF_INFO info_{};
@@ -132,17 +134,17 @@ class SndFileEncoder : public iFileEncoder {
 };
 
 /// Whether the looper can use such a file.
-bool CheckFormat(const char* library, int channels, int64_t rate, nframes_t srate) {
+bool CheckFormat(const char* library, int channels, int rate, nframes_t srate) {
   if (channels != 1 && channels != 2) {
     std::printf("DISK: (%s) Unknown # of audio channels %d\n", library, channels);
     return false;
   }
   std::printf("DISK: (%s) %s loop\n", library, channels == 2 ? "Stereo" : "Mono");
-  if (rate == srate) return true;
+  if (rate == static_cast<int>(srate)) return true;
   std::printf(
       "DISK: (%s) Audio encoded at %dHz but we are running at %dHz.\n"
       "Samplerate conversion not yet supported.\n",
-      library, static_cast<int>(rate), static_cast<int>(srate));
+      library, rate, static_cast<int>(srate));
   return false;
 }
 
@@ -169,7 +171,8 @@ class SndFileDecoder : public iFileDecoder {
     if (sndinfd_) sf_close(sndinfd_);
   }
 
-  bool Check(nframes_t srate) const {
+  bool Check(nframes_t srate, int& rate) const {
+    rate = info_.samplerate;
     if (!sndinfd_) std::puts("DISK: unable to open file for reading ");
     return sndinfd_ && CheckFormat("SndFile", info_.channels, info_.samplerate, srate);
   }
@@ -236,7 +239,7 @@ class VorbisEncoder : public iFileEncoder {
     vorbis_analysis_headerout(&vd_, &vc_, &headers[0], &headers[1], &headers[2]);
     for (ogg_packet& header : headers) ogg_stream_packetin(&os_, &header);
     WritePages();
-    return !file_->failed();
+    return !file_->error();
   }
 
   bool WriteSamplesToDisk(const sample_t* left, const sample_t* right, nframes_t n) override {
@@ -251,14 +254,16 @@ class VorbisEncoder : public iFileEncoder {
       Encode();
     }
     WritePages();
-    return !file_->failed();
+    return !file_->error();
   }
 
   bool PrepareFileForClosing() override {
     vorbis_analysis_wrote(&vd_, 0);
     Encode();
-    return !file_->failed();
+    return !file_->error();
   }
+
+  std::error_code GetError() const override { return file_ ? file_->error() : std::error_code(); }
 
   void Preprocess(sample_t* left, sample_t* right, nframes_t n) override {
     for (sample_t* const side : {left, right}) {
@@ -336,12 +341,13 @@ class VorbisDecoder : public iFileDecoder {
     if (open_) ov_clear(&vf_);
   }
 
-  bool Check(nframes_t srate) {
+  bool Check(nframes_t srate, int& rate) {
     if (!open_) {
       std::puts("DISK: (VorbisFile) Input does not appear to be an Ogg bitstream.");
       return false;
     }
-    return CheckFormat("VorbisFile", channels_, ov_info(&vf_, -1)->rate, srate);
+    rate = static_cast<int>(ov_info(&vf_, -1)->rate);
+    return CheckFormat("VorbisFile", channels_, rate, srate);
   }
 
   bool IsStereo() const override { return channels_ == 2; }
@@ -372,9 +378,9 @@ class VorbisDecoder : public iFileDecoder {
 
 /// The decoder, if it can use its file.
 template <typename Decoder>
-std::unique_ptr<iFileDecoder> Open(int descriptor, nframes_t srate) {
+std::unique_ptr<iFileDecoder> Open(int descriptor, nframes_t srate, int& rate) {
   auto decoder = std::make_unique<Decoder>(descriptor);
-  if (!decoder->Check(srate)) return nullptr;
+  if (!decoder->Check(srate, rate)) return nullptr;
   return decoder;
 }
 
@@ -387,7 +393,10 @@ std::unique_ptr<iFileEncoder> NewFileEncoder(codec format, const GyrConfig& cfg,
   return std::make_unique<VorbisEncoder>(cfg, srate, stereo);
 }
 
-std::unique_ptr<iFileDecoder> NewFileDecoder(codec format, int descriptor, nframes_t srate) {
-  return format == codec::VORBIS ? Open<VorbisDecoder>(descriptor, srate)
-                                 : Open<SndFileDecoder>(descriptor, srate);
+std::unique_ptr<iFileDecoder> NewFileDecoder(codec format, int descriptor, nframes_t srate,
+                                             int* rate) {
+  int unused;
+  if (!rate) rate = &unused;
+  return format == codec::VORBIS ? Open<VorbisDecoder>(descriptor, srate, *rate)
+                                 : Open<SndFileDecoder>(descriptor, srate, *rate);
 }

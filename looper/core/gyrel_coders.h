@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <system_error>
 
 #include "looper/core/gyrel_config.h"
 
@@ -17,6 +18,8 @@ class iFileEncoder {
   /// All `n` frames. `right` is null for mono.
   virtual bool WriteSamplesToDisk(const sample_t* left, const sample_t* right, nframes_t n) = 0;
   virtual bool PrepareFileForClosing() = 0;
+  /// After an error, what the system says of it; nothing when that had no part in it.
+  virtual std::error_code GetError() const = 0;
 
   /// For a live mix, whose level nobody has checked: leaves the format some room. Changes the
   /// caller's copy in place.
@@ -41,5 +44,7 @@ class iFileDecoder {
 };
 
 /// Null, and a message, for what isn't mono or stereo with `srate` frames a second. The descriptor
-/// stays the caller's, who closes it after the decoder's end.
-std::unique_ptr<iFileDecoder> NewFileDecoder(codec format, int descriptor, nframes_t srate);
+/// stays the caller's, who closes it after the decoder's end. `rate` gets that of the file, if it
+/// can be read.
+std::unique_ptr<iFileDecoder> NewFileDecoder(codec format, int descriptor, nframes_t srate,
+                                             int* rate = nullptr);

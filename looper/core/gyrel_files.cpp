@@ -156,6 +156,8 @@ void LoopLibrary::ReceiveEvent(Event& ev, EventProducer*) {
     default:  // all loops were erased
       curscene_ = {};
       missing_.clear();
+      loadtrouble_.clear();
+      map->trouble.clear();
   }
 }
 
@@ -276,6 +278,7 @@ std::string LoopLibrary::TakeSaveRequest() {
     if (slot && slot->IsRecorded()) continue;
     SaveRequest taken = std::move(*request);
     savequeue_.erase(request);
+    progress_.waits = false;
     if (taken.loop == 0) {
       scene_ = std::move(taken.scene);
     } else if (!slot) {
@@ -289,6 +292,7 @@ std::string LoopLibrary::TakeSaveRequest() {
     }
     return {};
   }
+  progress_.waits = !savequeue_.empty();
   if (finishing_ && savequeue_.empty()) {
     finished_ = true;
     finished_.notify_all();
@@ -326,6 +330,7 @@ void LoopLibrary::SaveLoopStep() {
     }
     if (loop) {
       loop->savestatus = is_saved && is_current ? SAVE_DONE : NO_SAVE;
+      loop->trouble = writer_->GetTrouble();
       loop->savehash = writer_->GetHash();
       name = loop->name;
     }
@@ -375,9 +380,11 @@ void LoopLibrary::SaveSceneStep() {
   if (error || !file) {
     std::printf("DISK: ERROR: Scene '%s' isn't saved! %s\n", scene_->filename.c_str(),
                 error.message().c_str());
+    app_.loopmgr->LockLoops()->trouble = error ? error.message() : "Its file is gone.";
   } else {
     std::puts("DISK: Close output.");
     const auto map = app_.loopmgr->LockLoops();
+    map->trouble.clear();
     if (map->lastupdate == scene_->lastupdate && scene_->IsSaved()) {
       map->savestatus = SAVE_DONE;
       map->savehash = scenehash_;
@@ -402,9 +409,10 @@ void LoopLibrary::LoadStep() {
   if (!reader_ && !StartLoading()) return;
   if (reader_->Step()) return;
   std::unique_ptr<Loop> loop = reader_->GetLoop(loading_->vol);
-  FinishLoading(loop ? app_.loopmgr->PlaceLoop(std::move(loop), reader_->GetPulseLen(),
-                                               loading_->index, loading_->placement)
-                     : -1);
+  if (!loop) return FinishLoading(reader_->GetTrouble());
+  const int index = app_.loopmgr->PlaceLoop(std::move(loop), reader_->GetPulseLen(),
+                                            loading_->index, loading_->placement);
+  FinishLoading(index < 0 ? "there is no free place" : "");
 }
 
 bool LoopLibrary::StartLoading() {
@@ -425,14 +433,17 @@ bool LoopLibrary::StartLoading() {
   const int index = app_.loopmgr->LockLoops()->ScanForHash(*reader_->GetHash());
   if (index < 0) return true;
   std::printf("DISK: (DUPLICATE) Loop to load is already loaded at ID #%d.\n", index);
-  FinishLoading(index);
+  FinishLoading("");
   return false;
 }
 
-void LoopLibrary::FinishLoading(int index) {
+void LoopLibrary::FinishLoading(std::string trouble) {
   reader_.reset();
   const auto map = app_.loopmgr->LockLoops();
-  if (index < 0 && loading_->kind == LoadRequest::kSceneLoop) missing_.push_back(*loading_);
+  if (!trouble.empty()) {
+    loadtrouble_ = "A loop isn't loaded: " + trouble;
+    if (loading_->kind == LoadRequest::kSceneLoop) missing_.push_back(*loading_);
+  }
   loading_.reset();
   ++progress_.curload;
 }
@@ -469,6 +480,7 @@ void LoopLibrary::LoadSceneLoops() {
 void LoopLibrary::AddToLoadQueue(LoadRequest request) {
   std::printf("DISK: Load '%s'\n", request.filename.c_str());
   const auto map = app_.loopmgr->LockLoops();
+  loadtrouble_.clear();
   request.index = loadloopid_;
   loadqueue_.push_back(std::move(request));
   ++progress_.numload;
@@ -572,6 +584,16 @@ void LoopLibrary::FinishSaving() {
 LoopLibrary::Progress LoopLibrary::GetProgress() const {
   const auto map = app_.loopmgr->LockLoops();
   return progress_;
+}
+
+std::string LoopLibrary::GetTrouble() const {
+  const auto map = app_.loopmgr->LockLoops();
+  for (int i = 0; map->IsValid(i); ++i) {
+    const Loop* const loop = map->slots[i].loop.get();
+    if (loop && !loop->trouble.empty())
+      return "Loop " + std::to_string(i + 1) + " isn't saved: " + loop->trouble;
+  }
+  return map->trouble.empty() ? loadtrouble_ : "The scene isn't saved: " + map->trouble;
 }
 
 std::string LoopLibrary::GetSceneName() const {

@@ -54,8 +54,11 @@ class LoopLibrary : public EventListener {
   struct Progress {
     int numsave = 0, cursave = 0;  ///< asked for, done
     int numload = 0, curload = 0;
+    bool waits = false;  ///< what is still to be saved, until it isn't recorded any more
   };
   Progress GetProgress() const;
+  /// What isn't saved, or wasn't loaded, and why. Empty when all is well.
+  std::string GetTrouble() const;
   /// Of the scene that was loaded or saved last; empty for none.
   std::string GetSceneName() const;
 
@@ -129,8 +132,8 @@ class LoopLibrary : public EventListener {
   void CountSave();
   void LoadStep();
   bool StartLoading();
-  /// `index` is the slot where the loop is now, or -1.
-  void FinishLoading(int index);
+  /// `trouble` is empty when the loop is in a slot now.
+  void FinishLoading(std::string trouble);
   void LoadSceneLoops();
   void RenameSavedLoop(const std::string& filename, const std::string& newname);
 
@@ -151,6 +154,7 @@ class LoopLibrary : public EventListener {
   Range default_looprange_;
   BrowserFile curscene_;
   std::string curscenetext_;
+  std::string loadtrouble_;  ///< the last loop's
 
   // The block manager's thread.
   std::optional<LoopWriter> writer_;

@@ -10,14 +10,22 @@ LoopReader::LoopReader(Gyrel& app, const std::string& filename) : app_(app) {
   const auto found = FindFile(base, filename, kCodecNames);
   if (!found) {
     std::printf("DISK: ERROR: Couldn't open loop '%s'!\n", filename.c_str());
+    trouble_ = "its file is missing";
     return;
   }
   const char* const type = kCodecNames[found->extension];
   const std::string path = found->filename + "." + type;
   std::printf("DISK: Open loop '%s'\nDISK: Looptype: %s\n", path.c_str(), type);
   file_.emplace(path);
-  dec_ = NewFileDecoder(static_cast<codec>(found->extension), file_->descriptor(), app.srate);
-  if (!dec_) return;
+  int rate = 0;
+  dec_ =
+      NewFileDecoder(static_cast<codec>(found->extension), file_->descriptor(), app.srate, &rate);
+  if (!dec_) {
+    if (rate > 0 && rate != static_cast<int>(app.srate))
+      trouble_ = "recorded at " + std::to_string(rate) + " Hz, and the audio server has " +
+                 std::to_string(app.srate) + " Hz";
+    return;
+  }
   ReadData(base, found->filename);
   blocks_ = std::make_unique<BlockChain>(*app.pre_audioblock, dec_->IsStereo(),
                                          app.cfg->loop_peaksavgs_chunksize);
@@ -60,6 +68,7 @@ bool LoopReader::Step() {
     if (blocks_->GetTotalLen() > std::numeric_limits<int32_t>::max()) return false;
     if (!blocks_->AppendWithWait(left.data(), right.data(), count)) {
       std::puts("DISK: ERROR: Not enough memory for this loop!");
+      trouble_ = "there isn't enough memory";
       blocks_.reset();
       return false;
     }

@@ -25,6 +25,8 @@ class LoopReader {
   bool Step();
   /// Once, after the last step. Null when nothing could be read.
   std::unique_ptr<Loop> GetLoop(float vol);
+  /// Why it can't be read, in that case.
+  const std::string& GetTrouble() const { return trouble_; }
 
  private:
   void ReadData(const std::string& base, const std::string& filename);
@@ -37,4 +39,5 @@ class LoopReader {
   LoopData data_{.is_smooth = false};
   std::optional<Digest> hash_;
   std::string name_;
+  std::string trouble_ = "its file is damaged";
 };

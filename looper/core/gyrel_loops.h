@@ -33,6 +33,7 @@ enum SaveStatus {
 struct Saveable {
   SaveStatus savestatus = NO_SAVE;
   std::array<uint8_t, 16> savehash{};  ///< the MD5 digest; holds with SAVE_DONE
+  std::string trouble;                 ///< why the last try to save it failed; else empty
 };
 
 class Loop : public Disposable, public Saveable {

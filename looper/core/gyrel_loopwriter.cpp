@@ -100,7 +100,7 @@ LoopWriter::State LoopWriter::Open() {
     return Fail(audio_->error());
   }
   enc_ = NewFileEncoder(format, *app_.cfg, app_.srate, loop_->blocks->IsStereo());
-  if (!enc_->SetupFileForWriting(audio_->descriptor())) return Fail({});
+  if (!enc_->SetupFileForWriting(audio_->descriptor())) return Fail(enc_->GetError());
   rest_ = loop_->blocks->GetTotalLen();
   return State::kWriting;
 }
@@ -118,9 +118,9 @@ LoopWriter::State LoopWriter::Write() {
   const nframes_t n = ReadLoop();
   if (n == 0) return State::kChanged;
   if (!enc_->WriteSamplesToDisk(left_.data(), right_.empty() ? nullptr : right_.data(), n))
-    return Fail({});
+    return Fail(enc_->GetError());
   if (rest_ > 0) return State::kWriting;
-  return enc_->PrepareFileForClosing() ? Finish() : Fail({});
+  return enc_->PrepareFileForClosing() ? Finish() : Fail(enc_->GetError());
 }
 
 // The sound comes last: whoever finds it finds all that belongs to it.
@@ -145,8 +145,9 @@ LoopWriter::State LoopWriter::Close() {
   return State::kSaved;
 }
 
-LoopWriter::State LoopWriter::Fail(std::error_code error) const {
+LoopWriter::State LoopWriter::Fail(std::error_code error) {
+  trouble_ = error ? error.message() : "Its sound can't be written.";
   std::printf("DISK: ERROR: Loop '%s' isn't saved! %s\n", name_.GetFilename().c_str(),
-              error ? error.message().c_str() : "");
+              trouble_.c_str());
   return State::kFailed;
 }

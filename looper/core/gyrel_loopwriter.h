@@ -63,6 +63,8 @@ class LoopWriter {
   const std::string& GetPath() const { return path_; }
   /// The loop's name at the start, which is also that of its file.
   const std::string& GetName() const { return name_.name; }
+  /// Why it isn't saved, when it has failed.
+  const std::string& GetTrouble() const { return trouble_; }
   /// The library didn't have it before.
   bool IsNew() const { return audio_.has_value(); }
 
@@ -73,7 +75,7 @@ class LoopWriter {
   State Write();
   State Finish();
   State Close();
-  State Fail(std::error_code error) const;
+  State Fail(std::error_code error);
   bool IsInLibrary(codec format) const;
 
   Gyrel& app_;
@@ -90,6 +92,7 @@ class LoopWriter {
   Digest hash_{};
   SavedName name_;
   std::string path_;  ///< the sound's
+  std::string trouble_;
   std::optional<FileReplacement> audio_, sidecar_;
   std::unique_ptr<iFileEncoder> enc_;
 };

@@ -250,10 +250,14 @@ void VideoIO::DrawProgress() {
   const LoopLibrary::Progress progress = app_.library->GetProgress();
   const bool loads = progress.numload > 0;
   const int all = loads ? progress.numload : progress.numsave;
-  if (all <= 0) return;
-  const int done = std::clamp(loads ? progress.curload : progress.cursave, 0, all);
   const int x1 = config_.vsize[0] / 32, x2 = config_.vsize[0] - x1;
   const int y1 = config_.vsize[1] * 5 / 6, y2 = y1 + config_.vsize[1] / 24;
+  if (all <= 0 || (!loads && progress.waits)) {
+    mainfont_->Draw(screen_, app_.library->GetTrouble(), x1, y1, kAlertColour, J_Start, J_Start,
+                    x2 - x1);
+    return;
+  }
+  const int done = std::clamp(loads ? progress.curload : progress.cursave, 0, all);
   const int filled = x1 + (x2 - x1) * done / all;
   DrawBox(screen_, x1, y1, x2, y2, {50, 50, 10});
   if (done == 0) return;

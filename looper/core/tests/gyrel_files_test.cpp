@@ -425,10 +425,12 @@ TEST_F(FilesTest, AFullDiskIsNoticedAtEveryByte) {
       const rlimit full = {limit, unlimited.rlim_max};
       setrlimit(RLIMIT_FSIZE, &full);
       EXPECT_FALSE(session_->Save(0)) << file << " " << limit;
+      EXPECT_EQ(session_->library->GetTrouble(), "Loop 1 isn't saved: File too large");
       EXPECT_EQ(Files(), before);
     }
     setrlimit(RLIMIT_FSIZE, &unlimited);
     EXPECT_TRUE(session_->Save(0));
+    EXPECT_EQ(session_->library->GetTrouble(), "");
     EXPECT_EQ(std::filesystem::file_size(folder_.path(file)), size);
     Restart();
   }
@@ -530,6 +532,24 @@ TEST_F(FilesTest, LoadsWhatIsLeftOfBrokenFiles) {
     EXPECT_EQ(loop->savestatus, c.status);
     EXPECT_EQ(loop->nbeats, c.nbeats);
   }
+}
+
+TEST_F(FilesTest, SaysWhyALoopIsRefused) {
+  session_->AddLoop(0, Noise(1000, true));
+  ASSERT_TRUE(session_->Save(0));
+  Restart();
+  session_->rig.app.srate = 48000;
+  const auto load = [&](const std::string& filename) {
+    session_->library->LoadLoop(filename);
+    session_->WaitForFiles();
+    return session_->library->GetTrouble();
+  };
+  const std::string filename = session_->loops.files.at(0).filename;
+  EXPECT_EQ(load(filename),
+            "A loop isn't loaded: recorded at 44100 Hz, and the audio server has 48000 Hz");
+  EXPECT_EQ(load(folder_.path("none")), "A loop isn't loaded: its file is missing");
+  session_->rig.app.srate = 44100;
+  EXPECT_EQ(load(filename), "");
 }
 
 TEST_F(FilesTest, NoticesAMissingEnd) {
