@@ -33,9 +33,14 @@ void WarnWithoutPorts(jack_client_t* client, JackPortFlags direction, const char
 }  // namespace
 
 int AudioIO::open() {
-  client_ = jack_client_new("Gyrelle");
+  jack_status_t status;
+  client_ = jack_client_open(
+      "Gyrelle", static_cast<jack_options_t>(JackUseExactName | JackNoStartServer), &status);
   if (!client_) {
-    std::fputs("AUDIO: ERROR: Jack server not running!\n", stderr);
+    std::fputs(status & JackNameNotUnique
+                   ? "AUDIO: ERROR: The audio server has a client 'Gyrelle' already!\n"
+                   : "AUDIO: ERROR: Jack server not running!\n",
+               stderr);
     return 1;
   }
   jack_set_process_callback(

@@ -51,6 +51,13 @@ TEST_F(AudioIOTest, HasAPortForEachSideOfEachInput) {
                                                    "Gyrelle:out_1L", "Gyrelle:out_1R"));
 }
 
+TEST_F(AudioIOTest, SaysWhenItRunsAlready) {
+  AudioIO second(rig.app);
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(second.open(), 1);
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("already!"));
+}
+
 TEST_F(AudioIOTest, NoticesAPeriodThatChangedBeforeTheStart) {
   audio.close();
   AudioIO late(rig.app);
