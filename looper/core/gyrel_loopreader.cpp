@@ -31,6 +31,10 @@ LoopReader::LoopReader(Gyrel& app, const std::string& filename) : app_(app) {
                                          app.cfg->loop_peaksavgs_chunksize);
 }
 
+LoopReader::~LoopReader() {
+  if (blocks_) std::puts("DISK: Close input.");
+}
+
 void LoopReader::ReadData(const std::string& base, const std::string& filename) {
   constexpr const char* kExtension = "xml";
   const auto found = FindFile(base, filename, {&kExtension, 1});

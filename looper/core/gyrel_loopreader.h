@@ -15,6 +15,8 @@ class LoopReader {
  public:
   /// `filename` is the path without extension; the name behind the digest may have changed since.
   LoopReader(Gyrel& app, const std::string& filename);
+  /// Says so when it ends early.
+  ~LoopReader();
 
   /// Nothing for a loop whose files don't say it, or say it of other sound.
   const std::optional<Digest>& GetHash() const { return hash_; }

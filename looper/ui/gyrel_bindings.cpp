@@ -229,7 +229,8 @@ void InputMatrix::CreateParameterSets(Output& output, std::string_view text, con
     }
     const bool is_key = proto.GetType() == T_EV_Input_Key && left == "key";
     ParsedExpression exp = ParseExpression(right, &input, is_key);
-    std::printf("         -set '%s' = %s\n", left.c_str(), exp.GetText().c_str());
+    std::printf("         -set '%s' = %s\n", left.c_str(),
+                (exp.IsStatic() ? exp.Evaluate(nullptr).GetText() : exp.GetText()).c_str());
     if (!exp.IsKnown()) continue;
     if (parameter.dtype == T_variableref) {
       if (UserVariable* const variable = exp.GetVariable()) {

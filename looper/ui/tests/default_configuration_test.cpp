@@ -83,6 +83,7 @@ TEST_F(DefaultConfigurationTest, IsRight) {
   EXPECT_THAT(output_, Not(HasSubstr("\033[31;1m")));
   EXPECT_THAT(output_, Not(HasSubstr("ERR")));
   EXPECT_THAT(output_, Not(HasSubstr("nvalid")));
+  EXPECT_THAT(output_, HasSubstr("-set 'jumpadjust' = -1\n"));
   for (int type = T_EV_SetVariable; type < T_EV_Last; ++type) {
     const std::string name = Event::GetEventName(static_cast<EventType>(type));
     EXPECT_THAT(output_, HasSubstr("       -> output '" + name + "'"));
