@@ -167,8 +167,10 @@ void AudioIO::process(nframes_t nframes) {
 void AudioIO::QueryTransport() {
   jack_position_t pos;
   Transport& transport = app_.transport;
+  const bool rolled = transport.rolling;
   transport.rolling = jack_transport_query(client_, &pos) == JackTransportRolling;
-  transport.master = std::exchange(was_master_, false);
+  // While the transport starts, no master is asked.
+  transport.master = std::exchange(was_master_, false) || (transport.master && !rolled);
   transport.has_tempo =
       (pos.valid & JackPositionBBT) && pos.beats_per_minute > 0 && pos.ticks_per_beat >= 1;
   transport.bar = pos.bar;

@@ -86,6 +86,17 @@ TEST_F(AudioIOTest, PulseSetsTheTempoOfTheTransport) {
   rig.app.sync_type = 1;
   EXPECT_TRUE(house::WaitFor([&] { return GetPosition().beats_per_minute == 30; }));
 
+  // Nobody moves the pulse: neither by a jump, nor by another start.
+  const auto phase = pulse->GetDownbeat() % 96000;
+  for (int i = 0; i < 5; ++i) {
+    const uint64_t begin = rig.app.rp->samplecnt;
+    jack_transport_stop(other);
+    jack_transport_locate(other, 1'234'567 * (i + 1));
+    jack_transport_start(other);
+    ASSERT_TRUE(house::WaitFor([&] { return rig.app.rp->samplecnt > begin + 20 * kPeriod; }));
+    EXPECT_EQ(pulse->GetDownbeat() % 96000, phase);
+  }
+
   // Whoever moves the transport moves it to where the pulse is.
   jack_transport_stop(other);
   ASSERT_TRUE(
