@@ -168,7 +168,6 @@ void LoopLibrary::SaveScene(const TriggerMap& map, const std::string& filename) 
       (filename.empty() || scene.GetText() == curscenetext_))
     return;
   scene.filename = filename;
-  autosave_ = false;
   for (const LoopSlot& slot : map.slots) {
     if (slot.loop) AddToSaveQueue(slot.loop->serial);
   }

@@ -571,9 +571,9 @@ TEST_F(FilesTest, NoticesAMissingEnd) {
 
 TEST_F(FilesTest, FinishesWhatWasToBeSaved) {
   session_->AddLoop(0, Noise(500'000, true));
-  session_->Send<SaveNewSceneEvent>();
   session_->Send(&SetAutoLoopSavingEvent::save, char{1});
-  session_->AddLoop(1, Noise(100, true));
+  session_->Send<SaveNewSceneEvent>();
+  session_->AddLoop(1, Noise(100, true));  // as if it had been recorded meanwhile
   session_->library->LoadLoop(folder_.path("none"));
   session_->library->FinishSaving();
   EXPECT_EQ(Files().size(), 5);

@@ -64,10 +64,6 @@ class DefaultConfigurationTest : public testing::Test {
     std::string sent;
     for (const std::string& name : names) sent = events_.Send("key keydown=1" + Describe(name));
     for (const std::string& name : names) events_.Send("key" + Describe(name));
-    // That goes with everything that starts a loop.
-    const std::string saving = " | set-auto-loop-saving save=1";
-    if (const size_t place = sent.find(saving); place != sent.npos)
-      sent.erase(place, saving.size());
     return sent;
   }
 
@@ -137,9 +133,7 @@ TEST_F(DefaultConfigurationTest, WorksOnKeyboardsOfOtherLanguages) {
       {"key=224 position=19 typed=224", "set-loop-amplifier loopid=24 amp=1.00"},
   };
   for (const auto& [key, sent] : steps)
-    EXPECT_EQ(events_.Send(std::string("key keydown=1 ") + key).substr(0, std::string(sent).size()),
-              sent)
-        << key;
+    EXPECT_EQ(events_.Send(std::string("key keydown=1 ") + key), sent) << key;
   for (const char* const sign : {"typed=45", "typed=61"})
     EXPECT_EQ(events_.Send(std::string("key ") + sign), "slide-loop-amplifier-stop-all") << sign;
   // However often it is typed, it never reaches the place behind it.
@@ -155,14 +149,13 @@ TEST_F(DefaultConfigurationTest, KnowsWhetherATempoGoverns) {
 }
 
 TEST_F(DefaultConfigurationTest, FollowsMidiAndTheMouse) {
-  const std::string saving = " | set-auto-loop-saving save=1";
   const std::pair<const char*, std::string> steps[] = {
       {"midicontroller controlnum=64 controlval=127",
-       "trigger-loop overdub=1 overdubfeedback=1.00" + saving},
+       "trigger-loop overdub=1 overdubfeedback=1.00"},
       {"midicontroller controlnum=64", "echo midicontroller controlnum=64"},
       {"midicontroller controlnum=67 controlval=127", "tap-pulse newlen=1"},
       {"midikey keydown=1 midichannel=9 notenum=38 velocity=90",
-       "trigger-loop loopid=2 overdubfeedback=1.00" + saving},
+       "trigger-loop loopid=2 overdubfeedback=1.00"},
       {"midikey keydown=1 notenum=50", "echo midikey keydown=1 notenum=50"},
       {"midiprogramchange programval=5", "echo midiprogramchange programval=5"},
       // The volume is 1: a knob only moves it from there.
@@ -170,7 +163,7 @@ TEST_F(DefaultConfigurationTest, FollowsMidiAndTheMouse) {
       {"midicontroller controlnum=20 controlval=95", "set-master-out-volume vol=0.95"},
       {"midicontroller controlnum=24 controlval=50", "set-in-volume input=3 vol=0.50"},
       {"loop-clicked down=1 button=3 loopid=7",
-       "trigger-loop loopid=7 overdub=1 overdubfeedback=1.00" + saving},
+       "trigger-loop loopid=7 overdub=1 overdubfeedback=1.00"},
       {"loop-clicked button=3 loopid=7", "echo loop-clicked button=3 loopid=7"},
       {"loop-clicked down=1 button=5 loopid=7", "adjust-loop-amplifier loopid=7 damp=-0.10"},
   };
