@@ -29,8 +29,6 @@ class Volume {
   }
   /// It is 0 and stays there.
   bool IsSilent() const { return now_ == 0 && to_ == 0; }
-  /// Where it goes.
-  float GetTarget() const { return to_; }
 
   /// Calls use(frame, volume) for each of the next frames.
   template <typename Use>

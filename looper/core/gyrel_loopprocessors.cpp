@@ -256,11 +256,10 @@ bool OverdubProcessor::CallOff() { return !has_begun_.exchange(true); }
 // and after many rounds only the edges would be left of it. So the frames that are skipped, from
 // which the next round fades out, are moved to meet both.
 void OverdubProcessor::Continue(nframes_t pos, int32_t beat) {
-  if (running_) {
+  if (!running_ && has_begun_.exchange(true)) ending_ = true;  // called off: it only plays
+  if (running_ && !input_.IsSilent()) {
     skipped_ = std::min(loop_.blocks->GetTotalLen() - pos_, kFadeFrames);
     Shift(i_, skipped_, changed_, {});
-  } else if (has_begun_.exchange(true)) {
-    ending_ = true;  // called off: it only plays
   }
   PlayProcessor::Continue(pos, beat);
 }
@@ -268,10 +267,7 @@ void OverdubProcessor::Continue(nframes_t pos, int32_t beat) {
 void OverdubProcessor::Write(nframes_t len) {
   const nframes_t skipped = std::exchange(skipped_, 0);
   input_.Set(ending_ ? 0 : 1);
-  if (input_.IsSilent()) {
-    changed_[0] = changed_[1] = 0;
-    return AnnounceEnd(true);
-  }
+  if (input_.IsSilent()) return AnnounceEnd(true);
   const float feedback = std::exchange(lastfeedback_, GetFeedback());
   const float step = (lastfeedback_ - feedback) / static_cast<float>(len);
   const AudioBlockIterator::Fragment input = app_.amrec->GetInput();

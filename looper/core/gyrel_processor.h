@@ -13,8 +13,8 @@
 class LoopProcessor;
 class Pulse;
 
-/// Makes or takes sound, in the audio thread. Constructors run elsewhere and may
-/// allocate and wait; destructors run in the clean-up thread.
+/// Makes or takes sound, in the audio thread. Constructors run elsewhere and may allocate and wait;
+/// destructors run in the clean-up thread.
 class Processor : public Disposable, public EventProducer {
  public:
   explicit Processor(Gyrel& app) : app_(app) {}
