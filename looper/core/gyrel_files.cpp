@@ -155,6 +155,7 @@ void LoopLibrary::ReceiveEvent(Event& ev, EventProducer*) {
       break;
     default:  // all loops were erased
       curscene_ = {};
+      ++song_;
       missing_.clear();
       loadtrouble_.clear();
       map->trouble.clear();
@@ -198,6 +199,7 @@ void LoopLibrary::QueueUnsaved(const TriggerMap& map) {
 LoopLibrary::Scene LoopLibrary::DescribeScene(const TriggerMap& map) const {
   Scene scene;
   scene.lastupdate = map.lastupdate;
+  scene.song = song_;
   for (int i = 0; map.IsValid(i); ++i) {
     const Loop* const loop = map.slots[i].loop.get();
     if (!loop) continue;
@@ -352,10 +354,10 @@ void LoopLibrary::StartScene() {
       std::printf("DISK: WARNING: Loop %d not saved yet but scene about to be saved!\n",
                   *loop.loopid);
   }
-  scenehash_ = digest.Get();
+  scene_->hash = digest.Get();
   scene_->is_new = scene_->filename.empty();
   if (scene_->is_new)
-    scene_->filename = SavedName{scenebase_, GetHashText(scenehash_), {}}.GetFilename();
+    scene_->filename = SavedName{scenebase_, GetHashText(scene_->hash), {}}.GetFilename();
   const std::string path = scene_->filename + ".xml";
   std::printf("DISK: Opening %s '%s' for saving.\n",
               scene_->is_new ? "new scene" : "existing scene", path.c_str());
@@ -386,10 +388,12 @@ void LoopLibrary::SaveSceneStep() {
     map->trouble.clear();
     if (map->lastupdate == scene_->lastupdate && scene_->IsSaved()) {
       map->savestatus = SAVE_DONE;
-      map->savehash = scenehash_;
+      map->savehash = scene_->hash;
     }
-    curscene_ = *file;
-    curscenetext_ = scene_->GetText();
+    if (song_ == scene_->song) {
+      curscene_ = *file;
+      curscenetext_ = scene_->GetText();
+    }
   }
   if (!error && file && scene_->is_new && app_.scene_browser) app_.scene_browser->AddFile(*file);
   scene_.reset();
@@ -474,6 +478,7 @@ void LoopLibrary::LoadSceneLoops() {
   loadqueue_.insert(loadqueue_.begin(), loops.begin(), loops.end());
   progress_.numload += static_cast<int>(loops.size());
   curscene_ = *file;
+  ++song_;
 }
 
 void LoopLibrary::AddToLoadQueue(LoadRequest request) {

@@ -94,7 +94,10 @@ class LoopLibrary : public EventListener {
     std::string filename;      ///< to overwrite, without extension; empty for a new one
     std::vector<Entry> loops;  ///< those that aren't saved yet have no hash
     uint64_t lastupdate = 0;   ///< the map's
+    int song = 0;              ///< see song_
+    // Once it is written.
     bool is_new = false;
+    Digest hash{};
 
     bool IsSaved() const;
     std::string GetText() const;
@@ -154,12 +157,12 @@ class LoopLibrary : public EventListener {
   Range default_looprange_;
   BrowserFile curscene_;
   std::string curscenetext_;
+  int song_ = 0;             ///< raised when the musician goes on to another scene, or to none
   std::string loadtrouble_;  ///< the last loop's
 
   // The block manager's thread.
   std::optional<LoopWriter> writer_;
   std::optional<Scene> scene_;
-  Digest scenehash_{};
   std::optional<LoopReader> reader_;
   DiskThread disk_;  ///< ends before what it works on
 

@@ -322,6 +322,7 @@ TEST_F(FilesTest, ASceneStaysWholeWhateverIsLoaded) {
     loading.End();
     session_->library->FinishSaving();
   }
+  EXPECT_EQ(session_->library->GetSceneName(), "");  // the next song gets a scene of its own
   EXPECT_THAT(get_slots(), ElementsAre(0, 1, 2, 3));
   EXPECT_EQ(ReadSceneText(*ReadSmallFile(scene + ".xml"), scene)->at(0).volume, 0.5f);
 
