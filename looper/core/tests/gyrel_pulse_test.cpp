@@ -132,6 +132,12 @@ TEST_F(PulseTest, SendsMidiClock) {
   EXPECT_EQ(Run(3), "cD..c.");
   pulse->SetMIDIClock(false);
   EXPECT_EQ(Run(3), ")...");
+
+  // However many are due in a period.
+  Pulse* const quick = Add(1000);
+  quick->SetMIDIClock(true);
+  Run(125);
+  EXPECT_EQ(std::ranges::count(Run(125), 'c'), 125 * kFrames * 24 / 1000);
 }
 
 /// Another program's transport, and the downbeats of a pulse that follows it.
