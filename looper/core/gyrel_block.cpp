@@ -1,5 +1,7 @@
 #include "looper/core/gyrel_block.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cmath>
 #include <fstream>
@@ -23,23 +25,31 @@ void Load(sample_t* from, sample_t* to, nframes_t n) {
   }
 }
 
-/// The looper's memory is locked. When sound took the last of it, the system would end the program,
-/// with every loop that isn't saved.
-bool IsMemoryShort() {
-  constexpr int64_t kSpareKilobytes = 100'000;
+/// Whoever needs memory for something else has to find some, or the program ends, with every loop
+/// that isn't saved.
+constexpr size_t kSpare = 100'000'000;
+
+/// What the machine has left: the looper's memory is locked.
+bool IsMachineFull() {
   std::ifstream info("/proc/meminfo");
   for (std::string word; info >> word;) {
     if (word != "MemAvailable:") continue;
-    int64_t kilobytes = kSpareKilobytes;
+    size_t kilobytes = kSpare;
     info >> kilobytes;
-    return kilobytes < kSpareKilobytes;
+    return kilobytes < kSpare / 1024;
   }
   return false;
 }
 
+/// The process may have a limit of its own.
+bool IsAddressSpaceFull() {
+  void* const spare = mmap(nullptr, kSpare, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  return spare == MAP_FAILED || munmap(spare, kSpare) != 0;
+}
+
 /// Zeros, so that the audio thread isn't the first to touch this memory.
 sample_t* NewSamples(nframes_t n) {
-  if (IsMemoryShort()) throw std::bad_alloc();
+  if (IsMachineFull() || IsAddressSpaceFull()) throw std::bad_alloc();
   return new sample_t[n]();
 }
 

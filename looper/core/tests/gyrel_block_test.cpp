@@ -1,10 +1,13 @@
 #include "looper/core/gyrel_block.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <fstream>
 #include <optional>
 #include <random>
 #include <thread>
@@ -224,6 +227,37 @@ TEST_F(BlockTest, OthersReadWhileTheAudioThreadWrites) {
   }
   stop = true;
   EXPECT_EQ(AudioPeriodFaults(), 0);
+}
+
+/// What the process may use, in bytes.
+class MemoryLimit {
+ public:
+  explicit MemoryLimit(size_t more) {
+    size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    getrlimit(RLIMIT_AS, &before_);
+    const rlimit limit = {pages * sysconf(_SC_PAGESIZE) + more, before_.rlim_max};
+    setrlimit(RLIMIT_AS, &limit);
+  }
+  ~MemoryLimit() { setrlimit(RLIMIT_AS, &before_); }
+  MemoryLimit(const MemoryLimit&) = delete;
+  MemoryLimit& operator=(const MemoryLimit&) = delete;
+
+ private:
+  rlimit before_;
+};
+
+TEST_F(BlockTest, SoundLeavesSomeMemoryForTheRest) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The sanitizer has reserved its memory before.";
+#endif
+  const Samples second = Noise(50000);
+  BlockChain chain(pool_, false, 0);
+  const MemoryLimit limit(200'000'000);
+  while (chain.AppendWithWait(second.data(), nullptr, second.size()))
+    ASSERT_LT(chain.GetTotalLen(), 200'000'000 / sizeof(sample_t));
+  EXPECT_GT(chain.GetTotalLen(), second.size());
+  EXPECT_NO_THROW(std::vector<char>(20'000'000));
 }
 
 }  // namespace
