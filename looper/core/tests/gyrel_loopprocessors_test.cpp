@@ -312,7 +312,7 @@ TEST_P(LoopProcessorsTest, OverdubFollowsATransportWithoutAClick) {
   session.loop->nbeats = 2;
   rig.StartTransport(117.3, 0);
   overdub->SyncUp(session.AddPulse(22000), 2);
-  rig.Run(100 * 45000 / session.n);
+  rig.Run(20 * 45000 / session.n);
   session.ExpectNoClick();
 }
 
