@@ -72,11 +72,14 @@ TEST_P(PoolTest, NobodyWaitsForMemoryThatThereIsNot) {
   Pool<Note> pool(mmgr, 10, GetParam());
   most = 25;
   std::vector<std::unique_ptr<Note>> held;
-  if (GetParam() == PoolMode::kUseOnce) {
-    while (auto note = pool.RTNewWithWait()) held.push_back(std::move(note));
+  const bool once = GetParam() == PoolMode::kUseOnce;
+  while (auto note = once ? pool.RTNewWithWait() : pool.RTNew()) {
+    held.push_back(std::move(note));
+    mmgr.Drain();
+  }
+  if (once) {
     EXPECT_TRUE(pool.RTNew());
   } else {
-    while (auto note = pool.RTNew()) held.push_back(std::move(note));
     std::jthread owner([&] { held.pop_back(); });
     EXPECT_TRUE(pool.RTNewWithWait());
   }
