@@ -440,15 +440,17 @@ bool LoopLibrary::StartLoading() {
   return false;
 }
 
-void LoopLibrary::FinishLoading(std::string trouble) {
-  reader_.reset();
-  const auto map = app_.loopmgr->LockLoops();
-  if (!trouble.empty()) {
-    loadtrouble_ = "A loop isn't loaded: " + trouble;
-    if (loading_->kind == LoadRequest::kSceneLoop) missing_.push_back(*loading_);
+void LoopLibrary::FinishLoading(const std::string& trouble) {
+  {
+    const auto map = app_.loopmgr->LockLoops();
+    if (!trouble.empty()) {
+      loadtrouble_ = "A loop isn't loaded: " + trouble;
+      if (loading_->kind == LoadRequest::kSceneLoop) missing_.push_back(*loading_);
+    }
+    loading_.reset();
+    ++progress_.curload;
   }
-  loading_.reset();
-  ++progress_.curload;
+  reader_.reset();
 }
 
 void LoopLibrary::LoadSceneLoops() {

@@ -136,7 +136,7 @@ class LoopLibrary : public EventListener {
   void LoadStep();
   bool StartLoading();
   /// `trouble` is empty when the loop is in a slot now.
-  void FinishLoading(std::string trouble);
+  void FinishLoading(const std::string& trouble);
   void LoadSceneLoops();
   void RenameSavedLoop(const std::string& filename, const std::string& newname);
 
