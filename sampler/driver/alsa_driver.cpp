@@ -39,14 +39,18 @@ void convert(const float* from, void* to, int count, float most) {
   }
 }
 
+/// Answers false: the device doesn't go on.
+bool fail(const char* function, const std::string& step, int error) {
+  driver_report(function, step + " (" + snd_strerror(error) + ")");
+  return false;
+}
+
 /// Answers whether the device goes on after that error.
 bool xrun(int error) {
   if (error == -EPIPE) {
     std::fputs("xrun: xrun\n", stderr);
     error = snd_pcm_prepare(pcm);
-    if (error >= 0) return true;
-    std::fprintf(stderr, "xrun: Unable to recover from xrun (%s)\n", snd_strerror(error));
-    return false;
+    return error >= 0 || fail("xrun", "Unable to recover from xrun", error);
   }
   if (error == -ESTRPIPE) {
     std::fputs("xrun: Suspended\n", stderr);
@@ -54,15 +58,11 @@ bool xrun(int error) {
       std::this_thread::sleep_for(std::chrono::seconds(1));
     }
     if (error < 0) error = snd_pcm_prepare(pcm);
-    if (error < 0) {
-      std::fprintf(stderr, "xrun: Failed to recover from suspend (%s)\n", snd_strerror(error));
-      return false;
-    }
+    if (error < 0) return fail("xrun", "Failed to recover from suspend", error);
     std::fputs("xrun: Resumed\n", stderr);
     return true;
   }
-  std::fprintf(stderr, "xrun: Unrecognized error code (%s)\n", snd_strerror(error));
-  return false;
+  return fail("xrun", "Unrecognized error code", error);
 }
 
 void process() {
@@ -72,7 +72,7 @@ void process() {
   while (running) {
     int result = snd_pcm_wait(pcm, PATIENCE);
     if (result == 0) {
-      std::fputs("process: Timed out somehow... odd\n", stderr);
+      driver_report("process", "Timed out somehow... odd");
       break;
     }
     if (result > 0) result = static_cast<int>(snd_pcm_avail(pcm));
@@ -108,10 +108,7 @@ GtkWidget *panel, *s16_button, *s24_button, *rate_44100_button, *rate_96000_butt
 
 /// Answers whether that step worked, and says it when it didn't.
 bool check(int error, const std::string& step) {
-  if (error < 0) {
-    std::fprintf(stderr, "start: Failed to %s (%s)\n", step.c_str(), snd_strerror(error));
-  }
-  return error >= 0;
+  return error >= 0 || fail("start", "Failed to " + step, error);
 }
 
 bool set_up_device() {
@@ -159,6 +156,7 @@ int start() {
   }
   patch_set_samplerate(rate);
   mixer_flush();
+  driver_set_status("running");
   running = true;
   thread = std::thread(process);
   return 0;
@@ -171,6 +169,7 @@ void stop() {
   }
   running = false;
   thread.join();
+  driver_set_status("not running");
 }
 
 void restart() {

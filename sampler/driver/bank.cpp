@@ -8,13 +8,12 @@
 
 #include <algorithm>
 #include <array>
+#include <climits>
 #include <cstdio>
 #include <filesystem>
-#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
-#include <utility>
 
 #include "basics/number_text.h"
 #include "basics/safe_file.h"
@@ -97,7 +96,8 @@ struct Shape {
 
 // ---- Elements of a patch
 
-/// `type` is the parameter, for those that each of them has.
+/// `type` is the parameter, for those that each of them has. What belongs to the sample is read by
+/// `read_sample` and has no `read`.
 struct Element {
   const char* name;
   std::string (*write)(int id, int type);
@@ -126,24 +126,15 @@ constexpr Element param_setting(const char* name) {
           }};
 }
 
-std::string write_file(int id, int) {
-  const std::string file = patch_get_sample_name(id);
-  return to_xml(file.empty() ? patch_get_missing_sample(id) : file);
-}
-
-/// The text itself, or else the bytes that it may stand for.
-std::optional<std::string> find_file(const std::string& text) {
-  for (const auto& path : {std::optional(text), convert(text, "ISO-8859-1", "UTF-8")}) {
-    std::error_code ignored;
-    if (path && std::filesystem::is_regular_file(*path, ignored)) return path;
-  }
-  return {};
+template <int (*get)(int)>
+constexpr Element point(const char* name) {
+  return {name, [](int id, int) { return Integer::write(get(id)); }, nullptr};
 }
 
 // In the order of the file. Older programs need the sample before its points, and the loop last.
 constexpr Element settings[] = {
     setting<Text, patch_get_name, patch_set_name>("name"),
-    {"file", write_file, [](int, int, const std::string&) {}},  // see read_sample
+    {"file", [](int id, int) { return to_xml(patch_get_sample_name(id)); }, nullptr},
     setting<Integer, patch_get_channel, patch_set_channel>("channel"),
     setting<Integer, patch_get_note, patch_set_note>("note"),
     setting<Real, patch_get_volume, patch_set_volume>("volume"),
@@ -154,10 +145,10 @@ constexpr Element settings[] = {
     setting<Integer, patch_get_range, patch_set_range>("range"),
     setting<Integer, patch_get_lower_note, patch_set_lower_note>("lower_note"),
     setting<Integer, patch_get_upper_note, patch_set_upper_note>("upper_note"),
-    setting<Integer, patch_get_sample_start, patch_set_sample_start>("sample_start"),
-    setting<Integer, patch_get_sample_stop, patch_set_sample_stop>("sample_stop"),
-    setting<Integer, patch_get_loop_start, patch_set_loop_start>("loop_start"),
-    setting<Integer, patch_get_loop_stop, patch_set_loop_stop>("loop_stop"),
+    point<patch_get_sample_start>("sample_start"),
+    point<patch_get_sample_stop>("sample_stop"),
+    point<patch_get_loop_start>("loop_start"),
+    point<patch_get_loop_stop>("loop_stop"),
     setting<Real, patch_get_cutoff, patch_set_cutoff>("cutoff"),
     setting<Real, patch_get_resonance, patch_set_resonance>("resonance"),
     setting<Real, patch_get_pitch, patch_set_pitch>("pitch"),
@@ -231,42 +222,33 @@ Texts read_texts(const xmlNode* patch) {
   return texts;
 }
 
-PatchPoints read_points(const Texts& texts) {
-  const auto point = [&texts](const char* name) {
-    const auto text = texts.find(name);
-    return text == texts.end() ? 0 : Integer::read(text->second).value_or(0);
-  };
-  return {point("sample_start"), point("sample_stop"), point("loop_start"), point("loop_stop")};
-}
-
-/// Points from a bank of another rate.
-void convert_points(Texts& texts, int rate) {
-  const PatchPoints points = patch_convert_points(read_points(texts), rate, patch_get_samplerate());
-  const std::pair<const char*, int> frames[] = {{"sample_start", points.sample_start},
-                                                {"sample_stop", points.sample_stop},
-                                                {"loop_start", points.loop_start},
-                                                {"loop_stop", points.loop_stop}};
-  for (const auto& [name, frame] : frames) {
-    if (const auto text = texts.find(name); text != texts.end()) {
-      text->second = Integer::write(frame);
-    }
-  }
-}
-
-/// Until it is loaded, the sample counts as missing. Answers the file to load.
-std::optional<std::string> read_sample(int id, const Texts& texts) {
-  const auto file = texts.find("file");
-  if (file == texts.end() || file->second.empty()) return {};
-  patch_set_missing_sample(id, file->second, read_points(texts));
-  return find_file(file->second);
-}
-
-/// The settings whose names begin so.
-void read_settings(int id, const Texts& texts, std::string_view prefix) {
+void read_settings(int id, const Texts& texts) {
   each_element([&](const std::string& name, const Element& element, int type) {
     const auto text = texts.find(name);
-    if (text != texts.end() && name.starts_with(prefix)) element.read(id, type, text->second);
+    if (text != texts.end() && element.read) element.read(id, type, text->second);
   });
+}
+
+/// The text itself, or else the bytes that it may stand for.
+std::string find_file(const std::string& text) {
+  for (const auto& path : {std::optional(text), convert(text, "ISO-8859-1", "UTF-8")}) {
+    std::error_code ignored;
+    if (path && std::filesystem::is_regular_file(*path, ignored)) return *path;
+  }
+  return text;
+}
+
+/// The file, and what is played of it; all of it where the bank says nothing.
+void read_sample(int id, const Texts& texts, int rate) {
+  const auto file = texts.find("file");
+  if (file == texts.end() || file->second.empty()) return;
+  const auto point = [&texts](const char* name, int otherwise) {
+    const auto text = texts.find(name);
+    return text == texts.end() ? otherwise : Integer::read(text->second).value_or(otherwise);
+  };
+  const PatchPoints points = {point("sample_start", 0), point("sample_stop", INT_MAX),
+                              point("loop_start", 0), point("loop_stop", INT_MAX)};
+  patch_sample_load_later(id, find_file(file->second), points, rate);
 }
 
 /// The rate that the points belong to. It stands behind the patches, in an instruction, which
@@ -283,26 +265,27 @@ int read_rate(const xmlDoc* document) {
   return rate > 0 ? rate : patch_get_samplerate();
 }
 
-Document parse(const std::string& path) {
+Document parse(const std::string& path, int options = 0) {
   const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  Document document(file < 0 ? nullptr : xmlReadFd(file, nullptr, nullptr, XML_PARSE_NONET),
-                    xmlFreeDoc);
+  Document document(
+      file < 0 ? nullptr : xmlReadFd(file, nullptr, nullptr, XML_PARSE_NONET | options),
+      xmlFreeDoc);
   if (file >= 0) close(file);
   return document;
 }
 
-/// A sample lies beside its bank, one wrong click away.
-bool is_sample(const std::string& path) {
-  const std::vector<int> ids = patch_dump();
-  return std::any_of(ids.begin(), ids.end(), [&path](int id) {
-    std::error_code ignored;
-    return std::filesystem::equivalent(path, patch_get_sample_name(id), ignored);
-  });
+bool is_beef(const xmlNode* root) { return root && xmlStrEqual(root->name, xml("beef")); }
+
+/// Such as a recording, which lies beside its bank, one wrong click away.
+bool holds_something_else(const std::string& path) {
+  std::error_code ignored;
+  return std::filesystem::is_regular_file(path, ignored) &&
+         !std::filesystem::is_empty(path, ignored) && !beef_is_bank(path);
 }
 
 std::error_code save(const std::string& path, const xmlChar* text, int size) {
   if (!text) return std::make_error_code(std::errc::not_enough_memory);
-  if (is_sample(path)) return std::make_error_code(std::errc::file_exists);
+  if (holds_something_else(path)) return std::make_error_code(std::errc::file_exists);
   return ReplaceFile(path, {reinterpret_cast<const char*>(text), static_cast<size_t>(size)});
 }
 
@@ -312,6 +295,11 @@ int refuse(const std::string& reason) {
 }
 
 }  // namespace
+
+bool beef_is_bank(const std::string& path) {
+  const Document document = parse(path, XML_PARSE_NOERROR | XML_PARSE_NOWARNING);
+  return document && is_beef(xmlDocGetRootElement(document.get()));
+}
 
 int beef_write(const std::string& path) {
   const Document document(xmlNewDoc(xml("1.0")), xmlFreeDoc);
@@ -331,30 +319,22 @@ int beef_write(const std::string& path) {
   return -1;
 }
 
-int beef_read(const std::string& path, const std::function<void()>& meanwhile) {
+int beef_read(const std::string& path) {
   const Document document = parse(path);
   if (!document) return refuse("Failed to parse " + path);
   const xmlNode* const root = xmlDocGetRootElement(document.get());
   if (!root) return refuse(path + " is empty");
-  if (!xmlStrEqual(root->name, xml("beef"))) return refuse(path + " is not a valid 'beef' file");
+  if (!is_beef(root)) return refuse(path + " is not a valid 'beef' file");
 
   const int rate = read_rate(document.get());
   patch_destroy_all();
-  std::map<int, Texts> patches;
-  std::map<int, std::string> files;
   for (const xmlNode* node = root->children; node; node = node->next) {
     if (node->type != XML_ELEMENT_NODE || !xmlStrEqual(node->name, xml("patch"))) continue;
     const int id = patch_create("Loading...");
     if (id < 0) break;
-    patches[id] = read_texts(node);
-    if (rate != patch_get_samplerate()) convert_points(patches[id], rate);
-    read_settings(id, patches[id], "");
-    if (const auto file = read_sample(id, patches[id])) files[id] = *file;
+    const Texts texts = read_texts(node);
+    read_settings(id, texts);
+    read_sample(id, texts, rate);
   }
-  patch_load_samples(files, meanwhile, [&patches](int id) {
-    // The loop may exceed what is played, so it is set while that is still the whole sample.
-    read_settings(id, patches[id], "loop_");
-    read_settings(id, patches[id], "sample_");
-  });
   return 0;
 }

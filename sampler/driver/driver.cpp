@@ -1,6 +1,8 @@
 #include "sampler/driver/driver.h"
 
 #include <array>
+#include <cstdio>
+#include <mutex>
 
 #include "sampler/driver/driver_table.h"
 
@@ -8,6 +10,9 @@ namespace {
 
 constexpr std::array drivers = {&jack_driver, &alsa_driver};
 const Driver* current = nullptr;
+
+std::mutex status_mutex;
+std::string status = "not running";  // guarded by it
 
 const Driver* find(int index) {
   return index >= 0 && index < driver_get_count() ? drivers[index] : nullptr;
@@ -41,4 +46,19 @@ int driver_start(int index) {
 
 void driver_stop() {
   if (current) current->stop();
+}
+
+std::string driver_get_status() {
+  const std::lock_guard lock(status_mutex);
+  return status;
+}
+
+void driver_set_status(const std::string& new_status) {
+  const std::lock_guard lock(status_mutex);
+  status = new_status;
+}
+
+void driver_report(const char* function, const std::string& reason) {
+  std::fprintf(stderr, "%s: %s\n", function, reason.c_str());
+  driver_set_status("not running: " + reason);
 }

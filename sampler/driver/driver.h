@@ -1,6 +1,8 @@
 // Where the sound goes: the audio server or a sound card, one of them at a time. GTK thread only.
 #pragma once
 
+#include <string>
+
 typedef struct _GtkWidget GtkWidget;
 
 /// Builds the drivers' settings panels, so GTK comes first.
@@ -17,3 +19,6 @@ GtkWidget* driver_get_widget(int index);
 int driver_start(int index);
 /// When it returns, no audio thread runs.
 void driver_stop();
+
+/// "running", or else why there is no sound. It changes by itself, too, as when the server ends.
+std::string driver_get_status();

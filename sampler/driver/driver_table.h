@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 typedef struct _GtkWidget GtkWidget;
 
 /// One way for the sound to go. GTK thread only.
@@ -16,3 +18,8 @@ struct Driver {
 };
 
 extern const Driver jack_driver, alsa_driver;
+
+/// What `driver_get_status` answers. Any thread but the real-time one.
+void driver_set_status(const std::string& status);
+/// Says on standard error, for that function, and in the status why there is no sound.
+void driver_report(const char* function, const std::string& reason);

@@ -50,10 +50,14 @@ int process(jack_nframes_t frames, void*) {
 
 // ---- GTK thread
 
-void report(const char* message) { std::fprintf(stderr, "start: %s\n", message); }
-
 jack_port_t* register_port(const char* name) {
   return jack_port_register(client, name, JACK_DEFAULT_AUDIO_TYPE, JackPortIsOutput, 0);
+}
+
+/// The program plays, but nobody hears it.
+void report(const char* message) {
+  std::fprintf(stderr, "start: %s\n", message);
+  driver_set_status(message);
 }
 
 void connect_ports() {
@@ -72,24 +76,33 @@ void connect_ports() {
 void stop() {
   if (client) jack_client_close(client);
   client = nullptr;
+  driver_set_status("not running");
 }
 
 int fail(const char* message) {
-  report(message);
   stop();
+  driver_report("start", message);
   return -1;
 }
 
+void shut_down(void*) { driver_report("shut_down", "The audio server has ended"); }
+
 int start() {
-  client = jack_client_new("carvex");
+  jack_status_t status;
+  client = jack_client_open("carvex", JackUseExactName, &status);
+  if (!client && (status & JackNameNotUnique)) {
+    return fail("Failed to create new jack client.  Another sampler has its name");
+  }
   if (!client) return fail("Failed to create new jack client.  Is the audio server running?");
   left_port = register_port("out_left");
   right_port = register_port("out_right");
   if (!left_port || !right_port) return fail("Failed to register output ports");
   jack_set_process_callback(client, process, nullptr);
+  jack_on_shutdown(client, shut_down, nullptr);
   patch_set_samplerate(static_cast<int>(jack_get_sample_rate(client)));
   mixer_flush();
   last_tempo = 0;
+  driver_set_status("running");
   if (jack_activate(client) != 0) return fail("Failed to activate client");
   connect_ports();
   return 0;

@@ -60,6 +60,8 @@ struct Preview {
   Sample sample;
   int pos = 0;
   uint32_t flush = 0;
+  bool stops = false;
+  float level = 1;  // until it has stopped
 };
 Preview preview;
 
@@ -102,8 +104,12 @@ void add_preview(float* buffer, int frames, uint32_t flush) {
   if (is_before(preview.flush, flush)) preview.pos = preview.sample.count;
   const int count = std::min(frames, preview.sample.count - preview.pos);
   const float* const from = preview.sample.frames() + 2 * preview.pos;
-  for (int i = 0; i < 2 * count; ++i) buffer[i] += from[i];
-  preview.pos += count;
+  const float step = preview.stops ? 1.0f / FADE_FRAMES : 0;
+  for (int i = 0; i < count; ++i) {
+    preview.level = std::max(preview.level - step, 0.0f);
+    for (const int side : {0, 1}) buffer[2 * i + side] += preview.level * from[2 * i + side];
+  }
+  preview.pos = preview.level > 0 ? preview.pos + count : preview.sample.count;
 }
 
 }  // namespace
@@ -123,14 +129,20 @@ void mixer_direct_note_off(int patch, int note) { from_gtk.post(DIRECT_NOTE_OFF,
 void mixer_flush() { ++flushes; }
 
 void mixer_preview_sample(const std::string& file, const std::function<void()>& meanwhile) {
-  const auto replace = [](Sample sample) {
-    const std::lock_guard lock(preview.lock);
-    std::swap(preview.sample, sample);
-    preview.pos = 0;
-    preview.flush = flushes;
-  };
-  replace({});
-  replace(std::move(sample_load_files({file}, meanwhile).front()));
+  mixer_preview_stop();
+  Sample sample;
+  if (sample_load_now(sample, file, meanwhile) != 0) return;
+  const std::lock_guard lock(preview.lock);
+  std::swap(preview.sample, sample);
+  preview.pos = 0;
+  preview.flush = flushes;
+  preview.stops = false;
+  preview.level = 1;
+}
+
+void mixer_preview_stop() {
+  const std::lock_guard lock(preview.lock);
+  preview.stops = true;
 }
 
 bool mixer_preview_release() {

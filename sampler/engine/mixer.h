@@ -29,6 +29,8 @@ void mixer_flush();
 /// Plays a file once, in place of the preview before it. A file that can't be loaded stays silent.
 /// While it is read, `meanwhile` is called as by patch_sample_load.
 void mixer_preview_sample(const std::string& file, const std::function<void()>& meanwhile = {});
+/// Fades it out, and leaves the notes alone.
+void mixer_preview_stop();
 /// Frees a preview that has ended, which the audio thread can't do. Answers whether one still
 /// plays: whoever starts a preview calls this now and then until none does.
 bool mixer_preview_release();

@@ -39,14 +39,14 @@ double semitones(double count) { return std::exp2(count / 12); }
 void set_pitch(Patch& patch, Voice& voice) {
   const PatchSettings& settings = patch.settings;
   const double tuning = settings.pitch_steps * settings.param[PATCH_PITCH].value - settings.note;
-  const double target = semitones(voice.note + tuning);
+  const double speed = patch.sample.speed, target = speed * semitones(voice.note + tuning);
   voice.ratio = target;
   voice.porta_frames = 0;
   if (settings.portamento && voice.note != patch.last_note) {
     voice.porta_frames = ticks_secs_to_ticks(settings.portamento_time);
   }
   if (voice.porta_frames > 0) {
-    voice.ratio = semitones(patch.last_note + tuning);
+    voice.ratio = speed * semitones(patch.last_note + tuning);
     voice.porta_step = (target - voice.ratio) / voice.porta_frames;
   }
   patch.last_note = voice.note;
@@ -94,12 +94,15 @@ void start_note(Patch& patch, int channel, int note, float velocity, uint32_t ti
   const bool legato = monophonic && patch.settings.legato;
   Voice& voice = legato ? legato_voice(patch) : next_voice(patch, tick);
 
-  if (!legato || !voice.active || voice.released) {
+  const bool restarts = !legato || !voice.active || voice.released;
+  const bool goes_on = legato && voice.active;
+  if (restarts) {
     for (Voice& other : patch.voices) other.cut |= other.active && monophonic;
     const Voice before = voice;
+    patch_fade_out(patch, {before});
     restart_voice(patch, voice);
     // A legato note goes on where the one before it fades out.
-    if (legato && before.active) {
+    if (goes_on) {
       voice.dir = before.dir;
       voice.pos = before.pos;
       voice.frac = before.frac;
@@ -113,6 +116,8 @@ void start_note(Patch& patch, int channel, int note, float velocity, uint32_t ti
   voice.note = note;
   voice.velocity = velocity;
   set_pitch(patch, voice);
+  // In the middle of a sound, it must not begin at its full level.
+  if (restarts && goes_on) patch_fade_out(patch, {voice}, -1);
 }
 
 /// Fades out what this group silences.
@@ -200,5 +205,10 @@ void patch_control(int channel, int type, float value) {
 }
 
 void patch_stop_all() {
-  each_patch([](Patch& patch) { patch.voices = {}; });
+  for (Patch& patch : patches) {
+    const std::unique_lock lock(patch.lock, std::try_to_lock);
+    if (!lock) continue;
+    patch.voices = {};
+    patch.fading = {};  // also of a patch that is gone
+  }
 }

@@ -49,48 +49,62 @@ void set_points(PatchSettings& settings, const PatchPoints& points) {
   settings.loop_stop = points.loop_stop;
 }
 
-/// Changes what the audio thread uses. The old sample is freed after the lock.
-/// `prepare` does the rest before anybody hears the new one.
-void replace(Patch& patch, bool active, Sample sample, const PatchPoints& points,
-             const std::function<void()>& prepare = {}) {
+/// By how much a sound's frames become more.
+PatchPoints convert(const PatchPoints& points, double ratio) {
+  const auto scale = [ratio](double frame) {
+    return static_cast<int>(std::clamp(std::round(frame * ratio), 0.0, double{INT_MAX}));
+  };
+  const int start = scale(points.sample_start), loop_start = scale(points.loop_start);
+  // The last frame belongs to what is played, so it is the one after it that keeps its place.
+  return {start, std::max(start, scale(points.sample_stop + 1.0) - 1), loop_start,
+          std::max(loop_start, scale(points.loop_stop + 1.0) - 1)};
+}
+
+/// The points for a sample that may be shorter than the one that they were set for.
+PatchPoints fit(const PatchPoints& points, const Sample& sample) {
+  const int last = sample.count - 1;
+  // Rounding can move a start just behind the end.
+  const int start = points.sample_start <= sample.count ? std::min(points.sample_start, last) : 0;
+  const int loop_start = std::min(points.loop_start, last);
+  return {start, std::clamp(points.sample_stop, start, last), loop_start,
+          std::clamp(points.loop_stop, loop_start, last)};
+}
+
+/// Changes what the audio thread uses. Answers the old sample, which is freed after the lock.
+Sample replace(Patch& patch, bool active, Sample sample, const PatchPoints& points) {
+  patch.coming = nullptr;
+  patch.sample_error = 0;
+  patch.points_rate = ticks_get_samplerate();
   const std::lock_guard lock(patch.lock);
-  patch.voices = {};
+  patch_fade_out(patch, std::exchange(patch.voices, {}));
   patch.active = active;
   std::swap(patch.sample, sample);
   set_points(patch.settings, points);
-  if (prepare) prepare();
+  return sample;
 }
 
-/// A sample that couldn't be loaded comes empty.
-int replace_sample(int id, Sample sample, const std::function<void(int)>& prepare) {
-  Patch* const patch = patch_find(id);
-  if (!patch) return PATCH_ID_INVALID;
-  if (!sample.frames()) {
-    if (patch->sample.frames()) set_points(patch->settings, whole(patch->sample));
-    return PATCH_PARAM_INVALID;
-  }
-  const PatchPoints points = whole(sample);
-  replace(*patch, true, std::move(sample), points, [&] {
-    if (prepare) prepare(id);
-  });
-  patch->missing_sample.clear();
-  return 0;
+/// Loads the patch's file for the present rate. Until it is there, the patch is silent, and its
+/// points stay as they are.
+void load_anew(Patch& patch) {
+  const int points_rate = patch.points_rate;
+  Sample old = replace(patch, true, {.filename = patch.sample.filename}, get_points(patch.settings));
+  patch.points_rate = points_rate;
+  patch.coming = sample_load_later(std::move(old));
 }
 
-void change_rate(Patch& patch, int old_rate, int new_rate) {
-  const PatchPoints points = patch_convert_points(get_points(patch.settings), old_rate, new_rate);
-  if (!patch.missing_sample.empty()) set_points(patch.settings, points);
-  if (!patch.sample.frames()) return;
-  Sample sample;
-  if (sample_load_file(sample, patch.sample.filename, new_rate) != 0) {
-    sample = patch.sample;
-    if (sample_convert(sample, old_rate, new_rate) != 0) return;
+void take_sample(Patch& patch) {
+  const std::shared_ptr<ComingSample> coming = std::move(patch.coming);
+  Sample& sample = coming->sample;
+  if (coming->rate != ticks_get_samplerate()) {
+    patch.coming = sample_load_later(std::move(sample));
+  } else if (coming->error != 0) {
+    patch.sample_error = coming->error;
+  } else {
+    const double ratio = static_cast<double>(sample.count) /
+                         static_cast<double>(sample.count_at(patch.points_rate));
+    const PatchPoints points = fit(convert(get_points(patch.settings), ratio), sample);
+    replace(patch, true, std::move(sample), points);
   }
-  const int last = sample.count - 1;
-  const auto [start, stop, loop_start, loop_stop] = points;
-  replace(patch, true, std::move(sample),
-          {std::min(start, last), std::min(stop, last), std::min(loop_start, last),
-           std::min(loop_stop, last)});
 }
 
 }  // namespace
@@ -136,7 +150,6 @@ int patch_create(const std::string& name) {
   patch.settings.param[PATCH_VOLUME].value = 0.7f;
   patch.settings.param[PATCH_VOLUME].vel_amt = 1;
   patch.settings.param[PATCH_CUTOFF].value = 1;
-  patch.missing_sample.clear();
   patch.last_note = 60;
   for (auto& restart : patch.restart_lfo) restart = true;
   replace(patch, true, {}, {});
@@ -152,11 +165,16 @@ int patch_duplicate(int id) {
   Patch& patch = patches[copy];
   patch.settings = from->settings;
   patch.name = from->name;
-  patch.missing_sample = from->missing_sample;
   patch.last_note = from->last_note;
   for (auto& restart : patch.restart_lfo) restart = true;
-  const bool missing = !from->sample.frames();
-  replace(patch, true, from->sample, missing ? get_points(from->settings) : whole(from->sample));
+  if (from->sample.frames()) {
+    replace(patch, true, from->sample, whole(from->sample));
+  } else {
+    replace(patch, true, {}, {});
+    const std::string& file = from->sample.filename;
+    const PatchPoints points = get_points(from->settings);
+    if (!file.empty()) patch_sample_load_later(copy, file, points, from->points_rate);
+  }
   return copy;
 }
 
@@ -194,29 +212,43 @@ std::vector<int> patch_dump() {
 // ---- Samples
 
 int patch_sample_load(int id, const std::string& file, const std::function<void()>& meanwhile) {
-  return patch_load_samples({{id, file}}, meanwhile);
-}
-
-int patch_load_samples(const std::map<int, std::string>& files,
-                       const std::function<void()>& meanwhile,
-                       const std::function<void(int)>& prepare) {
-  std::vector<std::string> paths;
-  for (const auto& [id, file] : files) paths.push_back(file);
-  std::vector<Sample> samples = sample_load_files(paths, meanwhile);
-
-  int result = 0;
-  auto sample = samples.begin();
-  for (const auto& [id, file] : files) {
-    if (const int error = replace_sample(id, std::move(*sample++), prepare); error != 0)
-      result = error;
+  Sample sample;
+  const int error = sample_load_now(sample, file, meanwhile);
+  Patch* const patch = patch_find(id);
+  if (!patch) return PATCH_ID_INVALID;
+  if (error != 0) {
+    if (patch->sample.frames()) set_points(patch->settings, whole(patch->sample));
+    return error;
   }
-  return result;
+  const PatchPoints points = whole(sample);
+  replace(*patch, true, std::move(sample), points);
+  return 0;
 }
 
-void patch_sample_unload(int id) { patch_set_missing_sample(id, "", {}); }
+int patch_sample_load_later(int id, const std::string& file, const PatchPoints& points, int rate) {
+  Patch* const patch = patch_find(id);
+  if (!patch) return PATCH_ID_INVALID;
+  replace(*patch, true, {.filename = file}, points);
+  if (rate > 0) patch->points_rate = rate;
+  load_anew(*patch);
+  return 0;
+}
 
-std::string patch_get_sample_name(int id) {
+bool patch_take_samples() {
+  for (Patch& patch : patches) {
+    if (patch.coming && patch.coming->done) take_sample(patch);
+  }
+  return std::any_of(patches.begin(), patches.end(),
+                     [](const Patch& patch) { return patch.coming != nullptr; });
+}
+
+void patch_sample_unload(int id) {
+  if (Patch* const patch = patch_find(id)) replace(*patch, true, {}, {});
+}
+
+std::string patch_get_sample_name(int id, int* state) {
   const Patch* const patch = patch_find(id);
+  if (state && patch) *state = patch->coming ? PATCH_SAMPLE_COMING : patch->sample_error;
   return patch ? patch->sample.filename : "";
 }
 
@@ -232,7 +264,11 @@ int patch_get_frames(int id) {
 
 PatchPoints patch_get_points(int id) {
   const Patch* const patch = patch_find(id);
-  return patch ? get_points(patch->settings) : PatchPoints{};
+  if (!patch) return {};
+  const PatchPoints points = get_points(patch->settings);
+  const int rate = ticks_get_samplerate();
+  if (patch->sample.filename.empty() || patch->points_rate == rate) return points;
+  return convert(points, static_cast<double>(rate) / patch->points_rate);
 }
 
 int patch_set_points(int id, const PatchPoints& points) {
@@ -246,30 +282,6 @@ int patch_set_points(int id, const PatchPoints& points) {
   return 0;
 }
 
-PatchPoints patch_convert_points(const PatchPoints& points, int old_rate, int new_rate) {
-  const auto convert = [=](double frame) {
-    return static_cast<int>(
-        std::clamp(std::round(frame * new_rate / old_rate), 0.0, double{INT_MAX}));
-  };
-  const int start = convert(points.sample_start), loop_start = convert(points.loop_start);
-  // The last frame belongs to what is played, so it is the one after it that keeps its place.
-  return {start, std::max(start, convert(points.sample_stop + 1.0) - 1), loop_start,
-          std::max(loop_start, convert(points.loop_stop + 1.0) - 1)};
-}
-
-int patch_set_missing_sample(int id, const std::string& file, const PatchPoints& points) {
-  Patch* const patch = patch_find(id);
-  if (!patch) return PATCH_ID_INVALID;
-  replace(*patch, true, {}, points);
-  patch->missing_sample = file;
-  return 0;
-}
-
-std::string patch_get_missing_sample(int id) {
-  const Patch* const patch = patch_find(id);
-  return patch ? patch->missing_sample : "";
-}
-
 // ---- Engine-wide
 
 int patch_get_samplerate() { return ticks_get_samplerate(); }
@@ -279,10 +291,10 @@ void patch_set_samplerate(int rate) {
   ticks_set_samplerate(rate);
   restart_lfos();
   if (rate == old_rate) return;
-
-  on_all_cores(PATCH_COUNT, [=](int id) {
-    if (patches[id].active) change_rate(patches[id], old_rate, rate);
-  });
+  for (Patch& patch : patches) {
+    // What is still on its way notices by itself.
+    if (patch.active && !patch.sample.filename.empty() && !patch.coming) load_anew(patch);
+  }
 }
 
 void tempo_from_midi(float bpm) {

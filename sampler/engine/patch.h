@@ -8,7 +8,6 @@
 
 #include <atomic>
 #include <functional>
-#include <map>
 #include <string>
 #include <vector>
 
@@ -66,48 +65,47 @@ std::vector<int> patch_dump();
 
 // ---- Samples
 
+/// Frames of the sample: the first and the last one played, and those of the loop.
+struct PatchPoints {
+  int sample_start = 0, sample_stop = 0, loop_start = 0, loop_stop = 0;
+};
+
 /// Loads the file and plays it whole, from the next note on. Answers 0, or an error: the patch then
 /// keeps its sample, again played whole.
 ///
 /// That takes seconds for a long file. `meanwhile` is called every 10 ms until then, so that a
 /// window can handle its events; it may change any patch.
 int patch_sample_load(int id, const std::string& file, const std::function<void()>& meanwhile = {});
-/// The same for several patches at once, by their ids. Answers 0, or an error of one of them.
-/// `prepare` sets what part of a sample is played: it is called with the id before the first note.
-int patch_load_samples(const std::map<int, std::string>& files,
-                       const std::function<void()>& meanwhile = {},
-                       const std::function<void(int)>& prepare = {});
+
+/// Gives the patch that file with its points at once, and returns: the patch is silent until
+/// `patch_take_samples` finds the sample. A file that can't be loaded stays named, with its points,
+/// for the next save. The points belong to that rate, or else to the engine's.
+int patch_sample_load_later(int id, const std::string& file, const PatchPoints& points,
+                            int rate = 0);
+/// Lets the patches play whose samples have come meanwhile. Answers whether others are still on
+/// their way: call it every now and then.
+bool patch_take_samples();
 void patch_sample_unload(int id);
 
-/// Empty without a sample.
-std::string patch_get_sample_name(int id);
+constexpr int PATCH_SAMPLE_COMING = 1;
+/// Empty without a sample. Sets `state` to 0 when it is loaded, PATCH_SAMPLE_COMING while that goes
+/// on, or the error that kept it from being loaded.
+std::string patch_get_sample_name(int id, int* state = nullptr);
 
 /// Interleaved stereo frames, null without a sample; valid until this thread changes the patch's
 /// sample or the engine's rate.
 const float* patch_get_sample(int id);
 int patch_get_frames(int id);
 
-/// Frames of the sample: the first and the last one played, and those of the loop.
-struct PatchPoints {
-  int sample_start = 0, sample_stop = 0, loop_start = 0, loop_stop = 0;
-};
 PatchPoints patch_get_points(int id);
 /// All four at once, so that their order can't matter. Like the setters of each, it does nothing
 /// without a sample, and refuses a start or stop outside of it. The loop may lie anywhere in it.
 int patch_set_points(int id, const PatchPoints& points);
 
-/// The same places in the sound at another rate.
-PatchPoints patch_convert_points(const PatchPoints& points, int old_rate, int new_rate);
-
-/// What a bank says of a sample that can't be loaded now. The patch plays nothing, but answers this
-/// file and these points, so that the next save has them; loading or unloading a sample drops them.
-int patch_set_missing_sample(int id, const std::string& file, const PatchPoints& points);
-std::string patch_get_missing_sample(int id);
-
 // ---- Engine-wide
 
-/// For a driver that starts, before its audio thread runs. Samples are converted on all processor
-/// cores; their points keep their place in the sound.
+/// For a driver that starts, before its audio thread runs. Each patch is silent until its sample
+/// has come at that rate, as above; the points keep their place in the sound.
 void patch_set_samplerate(int rate);
 int patch_get_samplerate();
 

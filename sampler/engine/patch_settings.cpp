@@ -73,6 +73,10 @@ int get_param(int id, int type, ParamField<T> field, T* value) {
   return error;
 }
 
+int get_point(int id, int PatchPoints::*point) {
+  return patch_find(id) ? patch_get_points(id).*point : PATCH_ID_INVALID;
+}
+
 float get_value(int id, int type) {
   float value = PATCH_ID_INVALID;
   get_param(id, type, &PatchParam::value, &value);
@@ -157,14 +161,14 @@ int patch_set_sample_start(int id, int frame) {
   if (patch_get_frames(id) == 0) return 0;
   return set(id, &PatchSettings::sample_start, frame, 0, patch_get_sample_stop(id));
 }
-int patch_get_sample_start(int id) { return get(id, &PatchSettings::sample_start); }
+int patch_get_sample_start(int id) { return get_point(id, &PatchPoints::sample_start); }
 
 int patch_set_sample_stop(int id, int frame) {
   const int frames = patch_get_frames(id);
   if (frames == 0) return 0;
   return set(id, &PatchSettings::sample_stop, frame, patch_get_sample_start(id), frames - 1);
 }
-int patch_get_sample_stop(int id) { return get(id, &PatchSettings::sample_stop); }
+int patch_get_sample_stop(int id) { return get_point(id, &PatchPoints::sample_stop); }
 
 int patch_set_loop_start(int id, int frame) {
   if (patch_get_frames(id) == 0) return 0;
@@ -175,7 +179,7 @@ int patch_set_loop_start(int id, int frame) {
   settings.loop_stop = std::max<int>(settings.loop_stop, settings.loop_start);
   return 0;
 }
-int patch_get_loop_start(int id) { return get(id, &PatchSettings::loop_start); }
+int patch_get_loop_start(int id) { return get_point(id, &PatchPoints::loop_start); }
 
 int patch_set_loop_stop(int id, int frame) {
   if (patch_get_frames(id) == 0) return 0;
@@ -186,7 +190,7 @@ int patch_set_loop_stop(int id, int frame) {
   settings.loop_start = std::min<int>(settings.loop_start, settings.loop_stop);
   return 0;
 }
-int patch_get_loop_stop(int id) { return get(id, &PatchSettings::loop_stop); }
+int patch_get_loop_stop(int id) { return get_point(id, &PatchPoints::loop_stop); }
 
 // ---- Parameters
 

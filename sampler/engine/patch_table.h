@@ -4,6 +4,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "basics/relaxed.h"
@@ -39,6 +40,17 @@ struct Voice {
   std::array<float, 2> low{}, band{};  // the filter's state, left and right
 };
 
+/// Frames in which a sound fades out that something takes away.
+constexpr int FADE_FRAMES = 256;
+
+/// The sounds that were taken away, added up: a ring of stereo frames.
+struct Fading {
+  std::array<float, 2 * FADE_FRAMES> frames{};
+  int pos = 0, left = 0;
+};
+
+using Voices = std::array<Voice, PATCH_VOICE_COUNT>;
+
 /// What a user sets and a duplicate shares with its original. The GTK thread and, for MIDI
 /// controllers, the audio thread write it at any time without a lock.
 struct PatchSettings {
@@ -59,7 +71,9 @@ struct PatchSettings {
 struct Patch {
   // The GTK thread's own.
   std::string name;
-  std::string missing_sample;
+  std::shared_ptr<ComingSample> coming;  // its sample, while that is being loaded
+  int sample_error = 0;                  // why that couldn't be loaded
+  int points_rate = 0;                   // the one that the points belong to; with a sample, the engine's
 
   PatchSettings settings;
   Relaxed<int> last_note = 60;  // where a glide begins
@@ -67,13 +81,14 @@ struct Patch {
   std::array<std::atomic<bool>, PATCH_PARAM_COUNT> restart_lfo{};
 
   /// Guards what follows. Only the GTK thread changes `active` and `sample`, so it reads them
-  /// without the lock. Whenever it takes the lock it ends all voices: a note-off that the audio
-  /// thread skips meanwhile can't leave a note hanging.
+  /// without the lock. Whenever it takes the lock it fades out all voices: a note-off that the
+  /// audio thread skips meanwhile can't leave a note hanging.
   AudioLock lock;
   bool active = false;
   Sample sample;
-  std::array<Voice, PATCH_VOICE_COUNT> voices;
+  Voices voices;
   std::array<Lfo, PATCH_PARAM_COUNT> global_lfo;
+  Fading fading;
 };
 
 extern std::array<Patch, PATCH_COUNT> patches;
@@ -97,3 +112,9 @@ constexpr int RENDER_BLOCK = 128;
 
 /// Adds all voices to interleaved stereo frames.
 void patch_render(float* buffer, int frames);
+
+// With the patch's lock held, any thread.
+
+/// Fades out what these voices would play next, beside all that the patch plays from now on. A
+/// negative gain takes it away from the beginning of what those same voices play.
+void patch_fade_out(Patch& patch, Voices voices, float gain = 1);

@@ -12,6 +12,7 @@
 #include <cmath>
 #include <mutex>
 #include <span>
+#include <utility>
 
 #include "sampler/engine/patch_table.h"
 
@@ -58,7 +59,7 @@ struct Block {
   alignas(16) std::array<VoiceFrame, RENDER_BLOCK> sound{};
 };
 
-Block block;
+thread_local Block block;
 
 // ---- Modulation
 
@@ -299,7 +300,7 @@ void pan() {
   }
 }
 
-void filter(std::array<Voice, PATCH_VOICE_COUNT>& voices) {
+void filter(Voices& voices) {
   using Sides = std::array<float, 2>;
   const auto load = [](const Sides& first, const Sides& second) {
     return _mm_setr_ps(first[0], first[1], second[0], second[1]);
@@ -334,7 +335,7 @@ void filter(std::array<Voice, PATCH_VOICE_COUNT>& voices) {
 }
 
 /// Leaves the state that the filter would have, so that closing it doesn't click.
-void skip_filter(std::array<Voice, PATCH_VOICE_COUNT>& voices) {
+void skip_filter(Voices& voices) {
   const int last = block.frames - 1;
   for (int v = 0; v < PATCH_VOICE_COUNT; ++v) {
     for (int side = 0; side < 2; ++side) {
@@ -362,15 +363,14 @@ void mix(float* buffer) {
 
 // ---- A block
 
-void read_settings(Patch& patch) {
+using GlobalLfos = std::array<Lfo, PATCH_PARAM_COUNT>;
+
+void read_settings(const PatchSettings& settings, GlobalLfos& lfos) {
   for (int type = 0; type < PATCH_PARAM_COUNT; ++type) {
-    const PatchParam& param = patch.settings.param[type];
-    Lfo& lfo = patch.global_lfo[type];
-    block.shape[type] = Shape(param);
-    if (patch.restart_lfo[type] && patch.restart_lfo[type].exchange(false)) lfo_init(lfo, param);
+    block.shape[type] = Shape(settings.param[type]);
     // It runs on while no voice sounds.
     if (!block.shape[type].lfo_global) continue;
-    lfo_tick(lfo, std::span(block.global_lfo[type].data(), block.frames));
+    lfo_tick(lfos[type], std::span(block.global_lfo[type].data(), block.frames));
   }
   const auto& [volume, panning, cutoff, resonance, pitch] = block.shape;
   block.panned = panning.moves() || panning.value != 0;
@@ -384,17 +384,20 @@ void end_voice(Voice& voice, int v, int length) {
   for (int i = length; i < block.frames; ++i) std::fill_n(&block.sound[i][2 * v], 2, 0.0f);
 }
 
-void render_block(Patch& patch, float* buffer, int frames) {
+bool any_active(const Voices& voices) {
+  return std::any_of(voices.begin(), voices.end(), [](const Voice& voice) { return voice.active; });
+}
+
+void render_block(const Patch& patch, Voices& voices, GlobalLfos& lfos, float* buffer, int frames) {
   block.frames = frames;
-  read_settings(patch);
-  const auto active = [](const Voice& voice) { return voice.active; };
-  if (std::none_of(patch.voices.begin(), patch.voices.end(), active)) return;
+  read_settings(patch.settings, lfos);
+  if (!any_active(voices)) return;
 
   std::array<Release, PATCH_VOICE_COUNT> release{};
   bool fades = false;
   for (int v = 0; v < PATCH_VOICE_COUNT; ++v) {
-    if (!patch.voices[v].active) continue;
-    release[v] = next_release(patch.settings, patch.voices[v]);
+    if (!voices[v].active) continue;
+    release[v] = next_release(patch.settings, voices[v]);
     fades |= release[v].frame < frames;
   }
   for (int type = 0; type < PATCH_PITCH; ++type) {
@@ -404,15 +407,33 @@ void render_block(Patch& patch, float* buffer, int frames) {
   std::fill_n(block.sound.begin(), frames, VoiceFrame{});
   std::array<int, PATCH_VOICE_COUNT> length;
   for (int v = 0; v < PATCH_VOICE_COUNT; ++v) {
-    Voice& voice = patch.voices[v];
+    Voice& voice = voices[v];
     length[v] = voice.active ? render_voice(patch, voice, v, release[v]) : frames + 1;
   }
   if (block.panned) pan();
-  block.filtered ? filter(patch.voices) : skip_filter(patch.voices);
+  block.filtered ? filter(voices) : skip_filter(voices);
   for (int v = 0; v < PATCH_VOICE_COUNT; ++v) {
-    if (length[v] <= frames) end_voice(patch.voices[v], v, length[v]);
+    if (length[v] <= frames) end_voice(voices[v], v, length[v]);
   }
   mix(buffer);
+}
+
+void restart_lfos(Patch& patch) {
+  for (int type = 0; type < PATCH_PARAM_COUNT; ++type) {
+    if (!patch.restart_lfo[type] || !patch.restart_lfo[type].exchange(false)) continue;
+    lfo_init(patch.global_lfo[type], patch.settings.param[type]);
+  }
+}
+
+void add_fading(Fading& fading, float* buffer, int frames) {
+  const int count = std::min(frames, fading.left);
+  for (int i = 0; i < count; ++i) {
+    float* const frame = &fading.frames[2 * fading.pos];
+    buffer[2 * i] += std::exchange(frame[0], 0.0f);
+    buffer[2 * i + 1] += std::exchange(frame[1], 0.0f);
+    fading.pos = (fading.pos + 1) % FADE_FRAMES;
+  }
+  fading.left -= count;
 }
 
 }  // namespace
@@ -420,9 +441,30 @@ void render_block(Patch& patch, float* buffer, int frames) {
 void patch_render(float* buffer, int frames) {
   for (Patch& patch : patches) {
     const std::unique_lock lock(patch.lock, std::try_to_lock);
-    if (!lock || !patch.active || !patch.sample.frames()) continue;
+    if (!lock) continue;
+    add_fading(patch.fading, buffer, frames);
+    if (!patch.active || !patch.sample.frames()) continue;
+    restart_lfos(patch);
     for (int done = 0; done < frames; done += RENDER_BLOCK) {
-      render_block(patch, buffer + 2 * done, std::min(RENDER_BLOCK, frames - done));
+      render_block(patch, patch.voices, patch.global_lfo, buffer + 2 * done,
+                   std::min(RENDER_BLOCK, frames - done));
     }
   }
+}
+
+void patch_fade_out(Patch& patch, Voices voices, float gain) {
+  if (!any_active(voices)) return;
+  GlobalLfos lfos = patch.global_lfo;  // which go on for the others
+  std::array<float, 2 * FADE_FRAMES> sound{};
+  for (int done = 0; done < FADE_FRAMES; done += RENDER_BLOCK) {
+    render_block(patch, voices, lfos, &sound[2 * done], RENDER_BLOCK);
+  }
+  Fading& fading = patch.fading;
+  for (int i = 0; i < FADE_FRAMES; ++i) {
+    const float level = gain * static_cast<float>(FADE_FRAMES - 1 - i) / FADE_FRAMES;
+    float* const frame = &fading.frames[2 * ((fading.pos + i) % FADE_FRAMES)];
+    frame[0] += level * sound[2 * i];
+    frame[1] += level * sound[2 * i + 1];
+  }
+  fading.left = FADE_FRAMES;
 }

@@ -1,7 +1,10 @@
 // Sound files in memory, as the renderer wants them.
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -9,32 +12,46 @@
 /// neighbours of every frame, in both directions, without asking where the sample ends.
 constexpr int SAMPLE_MARGIN = 2;
 
-/// Interleaved stereo at the engine's rate; every value is finite. `Sample{}` is the empty one, and
-/// a sample that is no longer wanted is moved out of its lock before it is freed.
+/// Interleaved stereo; every value is finite. `Sample{}` is the empty one, and a sample that is no
+/// longer wanted is moved out of its lock before it is freed.
 struct Sample {
-  std::vector<float> buffer;  // 2 * (count + 2 * SAMPLE_MARGIN) values, or none
-  int count = 0;              // frames
-  std::string filename;       // where they came from
+  std::string filename = {};       // where it comes from, also before it is loaded
+  std::vector<float> buffer = {};  // 2 * (count + 2 * SAMPLE_MARGIN) values, or none
+  int count = 0;                   // frames
+  /// Frames for each one played at the sample's own pitch: 1, unless it is so short that one can
+  /// hear how its length was cut to whole frames.
+  double speed = 1;
+  int64_t file_frames = 0;
+  int file_rate = 0;
 
   /// The first frame, or null.
   const float* frames() const {
     return buffer.empty() ? nullptr : buffer.data() + 2 * SAMPLE_MARGIN;
   }
+  /// How many frames the same sound has at that rate.
+  int64_t count_at(int rate) const;
 };
 
-/// Reads a mono or stereo file and converts it to that rate. Answers 0, or -1 and leaves the sample
-/// as it was. It takes its time, so load into a sample of your own and swap. Several threads may
-/// load at once.
+/// Reads a mono or stereo file and converts it to that rate. Answers 0, or PATCH_SAMPLE_INVALID or
+/// PATCH_ALLOC_FAIL, and then leaves the sample as it was. It takes its time, so load into a sample
+/// of your own and swap. Any thread.
 int sample_load_file(Sample& sample, const std::string& path, int rate);
+/// The same for the frames that it holds, when the file is gone.
+int sample_convert(Sample& sample, int rate);
 
-/// Reads files at the engine's rate, as below. One that can't be loaded gives an empty sample.
-std::vector<Sample> sample_load_files(const std::vector<std::string>& paths,
-                                      const std::function<void()>& meanwhile);
+/// Loads a file at the engine's rate and answers as above. Until it is there, `meanwhile` is
+/// called, unless that is empty, every 10 ms.
+int sample_load_now(Sample& sample, const std::string& path,
+                    const std::function<void()>& meanwhile);
 
-/// Converts the frames that it holds, for a file that is gone. Answers as above.
-int sample_convert(Sample& sample, int old_rate, int new_rate);
-
-/// Calls work(0) to work(count - 1) on all processor cores. Until they are done, it calls
-/// `meanwhile`, unless that is empty, in this thread every 10 ms.
-void on_all_cores(int count, const std::function<void(int)>& work,
-                  const std::function<void()>& meanwhile = {});
+/// A sample that is loaded beside everything else. Whoever wants it holds on to it; one that nobody
+/// holds any more isn't loaded.
+struct ComingSample {
+  std::atomic<bool> done = false;
+  // The loader's own until then.
+  Sample sample;
+  int error = 0;  // as above
+  int rate = 0;   // the engine's, when it began
+};
+/// Loads the sample's file, or else converts the frames that it brings. Short files come first.
+std::shared_ptr<ComingSample> sample_load_later(Sample sample);

@@ -2,7 +2,7 @@
 // named by its id, and -1 stands for none; widgets are passed as GtkWidget, like GTK's own.
 //
 // A window writes to the engine at once, and only what the user changes (see `on_change`). What
-// MIDI can change is read again every 100 ms (see `poll`).
+// MIDI can change is read again every 100 ms (see `follow`).
 #pragma once
 
 typedef struct _GtkWidget GtkWidget;
@@ -11,7 +11,7 @@ typedef struct _GtkWidget GtkWidget;
 
 /// Builds all windows and shows the main one, whose end leaves the GTK main loop.
 void gui_init();
-/// Reads a bank and shows it; the windows go on meanwhile. "Save Bank" will still ask for a file.
+/// Reads a bank and shows it. "Save Bank" will still ask for a file.
 void gui_read_bank(const char* file);
 
 // ---- Tabs of the patch section: tabs/

@@ -18,9 +18,10 @@ void on(void* object, const char* signal, Handler handler);
 void on_change(GtkWidget* control, const char* signal, Handler write);
 void show_active(GtkWidget* toggle_button, bool active);
 void show_item(GtkWidget* option_menu, int item);
+void show_text(GtkWidget* label, const std::string& text);
 
-/// Calls it every 100 ms until the widget is destroyed: MIDI changes the engine's values, too.
-void poll(GtkWidget* widget, Handler handler);
+/// Calls it every 100 ms until the widget is destroyed: not only the user changes the engine.
+void follow(GtkWidget* widget, Handler handler);
 
 bool is_active(GtkWidget* toggle_button);
 
@@ -70,8 +71,8 @@ GtkWidget* option_menu_new(std::initializer_list<const char*> items);
 /// Empty space of that many pixels.
 GtkWidget* hpad_new(int width);
 GtkWidget* vpad_new(int height);
-/// Shows that file in a file selection, in the home folder if its own is gone: from there, GTK
-/// couldn't choose any other.
+/// Shows that file in a file selection, ready to be typed over, and in the home folder if its own
+/// is gone: from there, GTK couldn't choose any other.
 void start_choosing(GtkWidget* file_selection, const std::string& file);
 /// A bold title above an indented horizontal box, which `content` gets: pack the controls there.
 GtkWidget* section_new(const char* title, GtkWidget** content);

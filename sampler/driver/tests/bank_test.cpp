@@ -28,7 +28,11 @@ class BankTest : public EngineTest {
     EXPECT_EQ(size, text.size());
     return text;
   }
-  int Read(const std::string& text) { return beef_read(folder_.write("read", text)); }
+  int Read(const std::string& text) {
+    const int result = beef_read(folder_.write("read", text));
+    TakeSamples();
+    return result;
+  }
   /// The same with one patch, whose id is 0.
   void ReadPatch(const std::string& elements) {
     ASSERT_EQ(Read("<beef><patch>" + elements + "</patch></beef>"), 0);
@@ -80,7 +84,7 @@ TEST_F(BankTest, PatchesComeBackInTheirOrderWithWhatIsPlayed) {
   EXPECT_THAT(saved, HasSubstr("<volume>0.700000</volume>"));
 
   patch_create("goes away");
-  ASSERT_EQ(beef_read(folder_.path("saved")), 0);
+  ASSERT_EQ(Read(saved), 0);
   EXPECT_EQ(patch_dump(), (std::vector{0, 1}));
   EXPECT_EQ(patch_get_name(0), "");
   EXPECT_EQ(patch_get_name(1), "second");
@@ -104,11 +108,21 @@ TEST_F(BankTest, AMissingSampleKeepsItsPlace) {
   EXPECT_EQ(Saved(), saved);
 }
 
-TEST_F(BankTest, ASampleIsNotOverwritten) {
-  patch_sample_load(patch_create("a"), Ramp("a.wav"));
-  const std::string sound = folder_.read("a.wav");
-  EXPECT_EQ(beef_write(folder_.path("./a.wav")), -1);
-  EXPECT_EQ(folder_.read("a.wav"), sound);
+TEST_F(BankTest, OnlyABankIsOverwritten) {
+  Ramp("take.wav");
+  folder_.write("page.xml", "<page/>");
+  folder_.write("damaged.beef", "<beef><patch>");
+  for (const std::string name : {"take.wav", "page.xml", "damaged.beef"}) {
+    const std::string content = folder_.read(name);
+    EXPECT_EQ(beef_write(folder_.path(name)), -1) << name;
+    EXPECT_EQ(folder_.read(name), content);
+  }
+  for (const std::string name : {"new", "empty", "bank"}) {
+    if (name == "empty") folder_.write(name, "");
+    if (name == "bank") folder_.write(name, "<beef/>");
+    EXPECT_GT(beef_write(folder_.path(name)), 0) << name;
+    EXPECT_TRUE(beef_is_bank(folder_.path(name)));
+  }
 }
 
 TEST_F(BankTest, PointsKeepTheirPlaceAtAnotherRate) {
@@ -120,7 +134,7 @@ TEST_F(BankTest, PointsKeepTheirPlaceAtAnotherRate) {
   }
   const std::string saved = Saved();
   std::filesystem::remove(folder_.path("b.wav"));
-  patch_set_samplerate(kRate);
+  SetRate(kRate);
   ASSERT_EQ(Read(saved), 0);
   for (const int id : {0, 1}) {
     const auto [start, stop, loop_start, loop_stop] = patch_get_points(id);

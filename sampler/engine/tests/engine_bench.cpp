@@ -1,6 +1,7 @@
 // What a frame of a voice costs, and how well all cores convert the samples for another rate.
 
 #include <emmintrin.h>
+#include <samplerate.h>
 
 #include <algorithm>
 #include <array>
@@ -110,7 +111,7 @@ struct Times {
 };
 
 /// Plays all voices for 10 seconds.
-Times Voices() {
+Times PlayVoices() {
   patch_stop_all();
   for (int note = 0; note < PATCH_VOICE_COUNT; ++note) patch_trigger(0, 56 + note, 1, 0);
   BareVoices bare;
@@ -131,14 +132,24 @@ Times Voices() {
   return best;
 }
 
-/// 64 files of a minute, beside a core's share of them.
+/// 64 files of a minute, beside a core's share of them in libsamplerate's best converter.
 void AnotherRate(const std::string& file) {
+  constexpr int kNewRate = 44100;
   CreatePatches(file);
-  Sample sample;
-  const double one = Seconds([&] { sample_load_file(sample, file, 44100); });
-  const double all = Seconds([] { patch_set_samplerate(44100); });
+  std::vector<float> converted(2 * 60 * kNewRate);
+  SRC_DATA data{};
+  data.data_in = patch_get_sample(0);
+  data.data_out = converted.data();
+  data.input_frames = patch_get_frames(0);
+  data.output_frames = 60 * kNewRate;
+  data.src_ratio = 1.0 * kNewRate / kRate;
+  const double one = Seconds([&] { src_simple(&data, SRC_SINC_BEST_QUALITY, 2); });
+  const double all = Seconds([] {
+    patch_set_samplerate(kNewRate);
+    while (patch_take_samples()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  });
   const double share = one * PATCH_COUNT / std::thread::hardware_concurrency();
-  std::printf("%-28s %9.2f s            bare %9.2f   ratio %5.2f   goal <= 1.20\n",
+  std::printf("%-28s %9.2f s            bare %9.2f   ratio %5.2f   goal <= 0.25\n",
               "64 samples, another rate", all, share, all / share);
 }
 
@@ -148,11 +159,11 @@ int main() {
   const house::ScratchFolder folder;
   patch_set_samplerate(kRate);
   CreatePatches(WriteNoise(folder.path("second.wav"), 1, kRate));
-  const Times plain = Voices();
+  const Times plain = PlayVoices();
   std::printf("%-28s %9.2f ns/frame     bare %9.2f   ratio %5.2f   goal <= 1.50\n", "512 voices",
               plain.ours * 1e9, plain.bare * 1e9, plain.ours / plain.bare);
   Modulate();
-  const Times all = Voices();
+  const Times all = PlayVoices();
   std::printf("%-28s %9.2f ns/frame     bare %9.2f   load  %5.2f   goal <= 0.50\n",
               "512 voices, all modulated", all.ours * 1e9, all.bare * 1e9,
               all.ours * kVoices * kRate);

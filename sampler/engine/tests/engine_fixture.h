@@ -12,6 +12,7 @@
 #include "sampler/engine/patch_table.h"
 #include "sound_file.h"
 #include "support/scratch_folder.h"
+#include "support/wait_for.h"
 
 constexpr int kRate = 44100;
 
@@ -20,7 +21,17 @@ class EngineTest : public testing::Test {
  protected:
   EngineTest() {
     patch_destroy_all();
+    patch_stop_all();
     patch_set_samplerate(kRate);
+  }
+
+  /// Waits until all samples are there, or missing.
+  static void TakeSamples() {
+    EXPECT_TRUE(house::WaitFor([] { return !patch_take_samples(); }));
+  }
+  static void SetRate(int rate) {
+    patch_set_samplerate(rate);
+    TakeSamples();
   }
 
   /// Writes a file whose left values are value(frame) and whose right ones are 0.

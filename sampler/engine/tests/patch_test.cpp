@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include <climits>
 #include <cmath>
 #include <filesystem>
 
@@ -136,6 +137,12 @@ TEST_F(PatchTest, ParametersKeepToTheirRange) {
 
 // ---- Samples and points
 
+int State(int id) {
+  int state = 0;
+  patch_get_sample_name(id, &state);
+  return state;
+}
+
 std::vector<int> Points(int id) {
   const auto [start, stop, loop_start, loop_stop] = patch_get_points(id);
   return {start, stop, loop_start, loop_stop};
@@ -174,7 +181,7 @@ TEST_F(PatchTest, ASampleThatDoesNotLoadLeavesTheOldOne) {
   const int id = PatchOf(file);
   patch_set_points(id, {10, 20, 10, 20});
   patch_trigger_patch(id, 60, 1, 0);
-  EXPECT_EQ(patch_sample_load(id, folder_.path("missing.wav")), -1);
+  EXPECT_EQ(patch_sample_load(id, folder_.path("missing.wav")), PATCH_SAMPLE_INVALID);
   EXPECT_EQ(patch_get_sample_name(id), file);
   EXPECT_THAT(Points(id), ElementsAre(0, 999, 0, 999));
   EXPECT_EQ(Render(10).back(), 1);
@@ -182,25 +189,29 @@ TEST_F(PatchTest, ASampleThatDoesNotLoadLeavesTheOldOne) {
   patch_sample_unload(id);
   EXPECT_EQ(patch_get_sample(id), nullptr);
   EXPECT_EQ(patch_get_frames(id), 0);
+  Render(FADE_FRAMES);
   patch_trigger_patch(id, 60, 1, 0);
   EXPECT_EQ(Render(10).back(), 0);
 }
 
 TEST_F(PatchTest, AMissingSampleIsRemembered) {
   const int id = SteadyPatch();
-  patch_set_missing_sample(id, "gone.wav", {100, 200, 110, 190});
-  EXPECT_EQ(patch_get_sample_name(id), "");
+  patch_sample_load_later(id, "gone.wav", {100, 200, 110, 190});
+  EXPECT_EQ(State(id), PATCH_SAMPLE_COMING);
   const int copy = patch_duplicate(id);
-  patch_set_samplerate(2 * kRate);
+  TakeSamples();
+  SetRate(2 * kRate);
   for (const int patch : {id, copy}) {
-    EXPECT_EQ(patch_get_missing_sample(patch), "gone.wav");
+    EXPECT_EQ(State(patch), PATCH_SAMPLE_INVALID);
+    EXPECT_EQ(patch_get_sample_name(patch), "gone.wav");
     EXPECT_THAT(Points(patch), ElementsAre(200, 401, 220, 381));
   }
-  EXPECT_EQ(patch_sample_load(id, folder_.path("missing.wav")), -1);
-  EXPECT_EQ(patch_get_missing_sample(id), "gone.wav");
+  EXPECT_NE(patch_sample_load(id, folder_.path("missing.wav")), 0);
+  EXPECT_EQ(patch_get_sample_name(id), "gone.wav");
   patch_sample_unload(id);
-  patch_set_samplerate(4 * kRate);
-  EXPECT_EQ(patch_get_missing_sample(id), "");
+  SetRate(4 * kRate);
+  EXPECT_EQ(patch_get_sample_name(id), "");
+  EXPECT_EQ(State(id), 0);
   EXPECT_THAT(Points(id), ElementsAre(0, 0, 0, 0));
 }
 
@@ -216,7 +227,7 @@ TEST_F(PatchTest, ADuplicateIsOnItsOwn) {
   EXPECT_EQ(patch_get_panning(copy), 0.25f);
   EXPECT_EQ(patch_get_name(copy), "test");
   patch_destroy(id);
-  EXPECT_EQ(Render(10).back(), 0);
+  EXPECT_EQ(Render(FADE_FRAMES).back(), 0);
   patch_trigger_patch(copy, 60, 1, 0);
   EXPECT_EQ(Render(10).back(), 0.75f);
 }
@@ -224,15 +235,21 @@ TEST_F(PatchTest, ADuplicateIsOnItsOwn) {
 TEST_F(PatchTest, AnythingMayHappenWhileSamplesLoad) {
   const std::string file = Sound(
       5 * 48000, [](int) { return 1; }, 48000);
-  const int kept = patch_create("kept"), gone = patch_create("gone"), bad = SteadyPatch();
-  const auto change = [=] {
-    patch_destroy(gone);
-    patch_set_samplerate(8000);
-  };
-  EXPECT_NE(patch_load_samples({{kept, file}, {gone, file}, {bad, "none"}}, change), 0);
-  EXPECT_NEAR(patch_get_frames(kept), 5 * 8000, 1);
+  const int now = patch_create("now"), gone = patch_create("gone");
+  const int later = patch_create("later"), moved = patch_create("moved"), bad = patch_create("bad");
+  for (const int id : {gone, later, moved}) patch_sample_load_later(id, file, {0, INT_MAX, 0, 0});
+  patch_sample_load_later(bad, "none", {});
+  EXPECT_EQ(patch_sample_load(now, file,
+                              [=, this] {
+                                patch_destroy(gone);
+                                patch_set_samplerate(8000);
+                                patch_sample_load_later(moved, folder_.path("sound1.wav"), {});
+                              }),
+            0);
+  TakeSamples();
+  for (const int id : {now, later, moved}) EXPECT_EQ(patch_get_frames(id), 5 * 8000);
   EXPECT_EQ(patch_get_frames(gone), PATCH_ID_INVALID);
-  EXPECT_GT(patch_get_frames(bad), 0);
+  EXPECT_EQ(State(bad), PATCH_SAMPLE_INVALID);
 }
 
 TEST_F(PatchTest, AnotherRateKeepsPitchAndPoints) {
@@ -241,21 +258,34 @@ TEST_F(PatchTest, AnotherRateKeepsPitchAndPoints) {
   const int ids[] = {PatchOf(file), PatchOf(gone)};
   for (const int id : ids) patch_set_points(id, {1000, 9999, 2000, 2999});
   std::filesystem::remove(gone);
+  patch_trigger_patch(ids[0], 60, 1, 0);
   patch_set_samplerate(48000);
+  patch_stop_all();
+  patch_trigger_patch(ids[0], 60, 1, 0);
+  EXPECT_EQ(Render(100).back(), 0);  // rather than at a wrong pitch
+  TakeSamples();
   for (const int id : ids) {
     EXPECT_THAT(Points(id), ElementsAre(1088, 10883, 2177, 3264));
     patch_stop_all();
     patch_trigger_patch(id, 60, 1, 0);
     EXPECT_NEAR(Render(1000).back(), (1088 + 999) / 48000.0 * 4.41, 1e-3);
   }
-  patch_set_samplerate(kRate);
-  EXPECT_THAT(Points(ids[0]), ElementsAre(1000, 9999, 2000, 2999));
+  SetRate(kRate);
+  for (const int id : ids) EXPECT_THAT(Points(id), ElementsAre(1000, 9999, 2000, 2999));
 
   // However few frames are left, a part has one.
   patch_set_points(ids[0], {9999, 9999, 9999, 9999});
-  patch_set_samplerate(8000);
+  SetRate(8000);
   const int last = patch_get_frames(ids[0]) - 1;
   EXPECT_THAT(Points(ids[0]), ElementsAre(last, last, last, last));
+}
+
+TEST_F(PatchTest, AWholeLoopStaysWholeAtAnyRate) {
+  const int id = PatchOf(Sound(100, [](int) { return 1; }));
+  for (const int rate : {48000, 96000, 22050, 48000, kRate}) {
+    SetRate(rate);
+    EXPECT_THAT(Points(id), ElementsAre(0, patch_get_frames(id) - 1, 0, patch_get_frames(id) - 1));
+  }
 }
 
 TEST_F(PatchTest, OneOfTwoSetsTheTempo) {

@@ -16,11 +16,15 @@ class PlainPatch {
       : sample_(patch.sample),
         settings_(patch.settings),
         voices_(patch.voices),
-        global_lfo_(patch.global_lfo) {}
+        global_lfo_(patch.global_lfo),
+        fading_(patch.fading) {}
 
   std::vector<float> Render(int frames) {
     std::vector<float> buffer(2 * frames);
     for (int i = 0; i < frames; ++i) {
+      for (int side = 0; side < 2 && i < fading_.left; ++side) {
+        buffer[2 * i + side] = fading_.frames[2 * ((fading_.pos + i) % FADE_FRAMES) + side];
+      }
       for (int type = 0; type < PATCH_PARAM_COUNT; ++type) {
         if (settings_.param[type].lfo_global) global_[type] = Tick(lfo_tick, global_lfo_[type]);
       }
@@ -148,5 +152,6 @@ class PlainPatch {
   const PatchSettings& settings_;
   std::array<Voice, PATCH_VOICE_COUNT> voices_;
   std::array<Lfo, PATCH_PARAM_COUNT> global_lfo_;
+  const Fading fading_;
   std::array<float, PATCH_PARAM_COUNT> global_{};
 };

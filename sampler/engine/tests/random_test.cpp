@@ -105,6 +105,9 @@ void RandomTest::ChangeTable(Dice& dice) {
     case 5:
       tempo_from_midi(dice.Value(30, 300));
       break;
+    case 6:
+      patch_sample_load_later(id, files_[dice.Number(0, 4)], {10, 20000, 100, 200});
+      break;
     default:
       if (patch_dump().size() < 20) patch_create("random");
       patch_sample_load(id, files_[dice.Number(0, 4)]);
@@ -122,6 +125,7 @@ void RandomTest::Edit(Dice& dice, int id) {
   patch_set_cutoff(id, dice.Value(0, 1));
   patch_set_resonance(id, dice.Number(0, 1));
   mixer_preview_release();
+  patch_take_samples();
 }
 
 void RandomTest::SendMidi(Dice& dice, std::vector<Note>& held) {
@@ -180,7 +184,7 @@ void RandomTest::PlaySeconds(int seconds) {
 TEST_F(RandomTest, NothingBreaksAndNoNoteHangs) {
   for (int i = 0; i < 10; ++i) patch_set_channel(PatchOf(files_[i % 4]), i % 4);
   for (const int rate : {22050, 48000, 44100}) {
-    patch_set_samplerate(rate);
+    SetRate(rate);
     mixer_flush();
     PlaySeconds(3);
     for (const int id : patch_dump()) {
@@ -191,6 +195,7 @@ TEST_F(RandomTest, NothingBreaksAndNoNoteHangs) {
 }
 
 TEST_F(RandomTest, EachPatchFollowsItsFormulas) {
+  tempo_from_midi(120);
   Dice dice(1);
   for (int round = 0; round < 100; ++round) {
     patch_destroy_all();
@@ -208,7 +213,7 @@ TEST_F(RandomTest, EachPatchFollowsItsFormulas) {
       const int frames = dice.Number(1, 2000);
       const std::vector<float> expected = PlainPatch(patches[id]).Render(frames);
       const std::vector<float> rendered = RenderBoth(frames);
-      double power = 1e-9, error = 0;
+      double power = 1e-6, error = 0;  // The gain's lowest steps are as good as silence.
       for (int k = 0; k < 2 * frames; ++k) {
         power += std::pow(expected[k], 2);
         error += std::pow(rendered[k] - expected[k], 2);

@@ -2,16 +2,16 @@
 
 #include <gmock/gmock.h>
 
+#include <climits>
 #include <cmath>
 #include <limits>
 #include <numbers>
 
+#include "sampler/engine/patch.h"
 #include "sound_file.h"
 #include "support/scratch_folder.h"
 
 namespace {
-
-using testing::HasSubstr;
 
 class SampleTest : public testing::Test {
  protected:
@@ -48,15 +48,38 @@ TEST_F(SampleTest, ConvertsRateAndMono) {
   }
 }
 
+TEST_F(SampleTest, ALoopStaysSeamlessAndInTuneAtAnotherRate) {
+  const struct {
+    int frames, cycles;
+  } cases[] = {{100, 1}, {22050, 3}, {22051, 250}, {1000, 17}};
+  for (const auto& [frames, cycles] : cases) {
+    const double turn = 2 * std::numbers::pi * cycles;
+    std::vector<float> values(frames);
+    for (int i = 0; i < frames; ++i) values[i] = std::sin(turn * i / frames + 0.7);
+    Load(WriteSound(folder_.path("a.wav"), values, 1, 44100), 0, 48000);
+    ASSERT_EQ(sample_.count, static_cast<int>(48000 / 44100.0 * frames));
+    for (int i = 0; i < sample_.count; ++i) {
+      ASSERT_NEAR(sample_.frames()[2 * i], std::sin(turn * i / sample_.count + 0.7), 2e-4) << i;
+    }
+    const double seconds = sample_.count / sample_.speed / 48000;
+    EXPECT_NEAR(1200 * std::log2(seconds / (frames / 44100.0)), 0, 0.1) << frames;
+    EXPECT_EQ(sample_.speed == 1, frames > 17000) << frames;
+  }
+}
+
 TEST_F(SampleTest, LeavesTheOldOneWhenAFileIsNoUse) {
   const std::string file = WriteSound(folder_.path("a.wav"), {1, 1});
   Load(file, 0);
-  EXPECT_EQ(Load(folder_.path("missing.wav"), -1), "");
-  EXPECT_EQ(Load(folder_.write("text.wav", "no sound"), -1), "");
-  EXPECT_EQ(Load(WriteSound(folder_.path("empty.wav"), {}), -1), "");
-  EXPECT_EQ(Load(WriteSound(folder_.path("four.wav"), std::vector<float>(40), 4), -1),
+  for (const std::string& other :
+       {folder_.path("missing.wav"), folder_.path(), folder_.write("text.wav", "no sound"),
+        WriteSound(folder_.path("empty.wav"), {})}) {
+    EXPECT_EQ(Load(other, PATCH_SAMPLE_INVALID), "");
+  }
+  EXPECT_EQ(Load(WriteSound(folder_.path("four.wav"), std::vector<float>(40), 4),
+                 PATCH_SAMPLE_INVALID),
             "sample_load_file: Data can't have more than 2 channels\n");
-  EXPECT_THAT(Load(file, -1, 1), HasSubstr("sample_load_file: Failed to resample ("));
+  const std::string second = WriteSound(folder_.path("b.wav"), std::vector<float>(2 * 44100));
+  Load(second, PATCH_ALLOC_FAIL, INT_MAX);
   EXPECT_EQ(sample_.count, 1);
   EXPECT_EQ(sample_.filename, file);
 }

@@ -326,6 +326,43 @@ TEST_F(NotesTest, TheNinthReplacesTheOldest) {
   EXPECT_EQ(Held(id), 0);
 }
 
+TEST_F(NotesTest, AreTakenAwayWithoutAClick) {
+  const auto wave = [](int i) { return std::sin(2 * kPi * i / 4410); };
+  const std::string file = Sound(44100, wave);
+  const struct {
+    const char* name;
+    std::function<void(int id)> take;
+  } cases[] = {
+      {"the ninth note", [](int id) { patch_trigger_patch(id, 61, 1, 8); }},
+      {"another sample", [&](int id) { patch_sample_load(id, file); }},
+      {"another bank", [](int) { patch_destroy_all(); }},
+      {"a legato note into the end of the one before",
+       [](int id) {
+         patch_set_monophonic(id, 1);
+         patch_set_legato(id, 1);
+         patch_trigger_patch(id, 61, 1, 8);
+       }},
+  };
+  for (const auto& [name, take] : cases) {
+    const int id = PatchOf(file);
+    for (int i = 0; i < 8; ++i) patch_trigger_patch(id, 60, 1, i);
+    std::vector<float> values = Render(1000);
+    patch_release_patch(id, 60);
+    const std::vector<float> release = Render(500);
+    take(id);
+    const std::vector<float> rest = Render(4410);
+    values.insert(values.end(), release.begin(), release.end());
+    values.insert(values.end(), rest.begin(), rest.end());
+    float step = 0;
+    for (size_t i = 1; i < values.size(); ++i) {
+      step = std::max(step, std::abs(values[i] - values[i - 1]));
+    }
+    EXPECT_LT(step, 0.15) << name;  // 0.1 is a step of the gain curve in eight voices
+    patch_destroy_all();
+    patch_stop_all();
+  }
+}
+
 TEST_F(NotesTest, GoToThePatchesThatAnswer) {
   const int by_range = SteadyPatch(), by_root = SteadyPatch(), elsewhere = SteadyPatch();
   patch_set_lower_note(by_range, 50);

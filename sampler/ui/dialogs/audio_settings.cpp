@@ -15,7 +15,6 @@ void choose(int driver) {
   gtk_widget_hide(current_settings);
   current_settings = driver_get_widget(driver);
   gtk_widget_show(current_settings);
-  driver_stop();
   driver_start(driver);
 }
 
@@ -64,6 +63,13 @@ void audio_settings_new(GtkWidget* main_window) {
     gtk_box_pack_start(GTK_BOX(settings), current_settings, false, false, 0);
   }
   gtk_widget_show(current_settings);
+
+  GtkWidget* const status = gtk_label_new(nullptr);
+  gtk_label_set_line_wrap(GTK_LABEL(status), true);
+  gtk_misc_set_alignment(GTK_MISC(status), 0, 0.5);
+  follow(window, [status] { show_text(status, driver_get_status()); });
+  gtk_box_pack_start(GTK_BOX(row_new(rows)), status, true, true, 0);
+  gtk_widget_show(status);
 
   GtkWidget* const close = close_button_new(window);
   gtk_box_pack_end(GTK_BOX(row_new(rows)), close, false, false, 0);

@@ -90,6 +90,10 @@ void sample_editor_new(GtkWidget* main_window) {
   add_button(tools, gtk_button_new_with_label("Loop"), clear_loop_points);
 
   waveform = waveform_new(-1, 512, 256, true);
+  gtk_widget_set_tooltip_text(waveform,
+                              "Left click: where the loop begins\n"
+                              "Right click: where the loop ends\n"
+                              "With Ctrl: where the sound begins and ends");
   scrollbar = gtk_hscrollbar_new(GTK_ADJUSTMENT(gtk_adjustment_new(0, 0, 1, 0, 0, 1)));
   on(scrollbar, "value-changed", show_range);
 

@@ -3,6 +3,7 @@
 #include <gtk/gtk.h>
 
 #include <cstdio>
+#include <filesystem>
 #include <string>
 
 #include "sampler/engine/mixer.h"
@@ -17,21 +18,28 @@ int selector_patch = -1;
 
 /// What Cancel brings back.
 struct Saved {
-  std::string name, missing_name;
+  std::string file;
   PatchPoints points;
 };
 Saved saved;
 
 std::string chosen_file() { return gtk_file_selection_get_filename(GTK_FILE_SELECTION(dialog)); }
 
-bool load(const std::string& file) {
+void cb_load() {
+  const std::string file = chosen_file();
+  int state = 0;
+  const std::filesystem::path before = patch_get_sample_name(selector_patch, &state);
+  const bool was_missing = state < 0;
+  if (file == before && !was_missing) return;
   const PatchPoints points = patch_get_points(selector_patch);
   int error = 0;
   run_long(dialog, [&](const Handler& meanwhile) {
     error = patch_sample_load(selector_patch, file, meanwhile);
   });
-  if (error == 0) return true;
-  patch_set_points(selector_patch, points);  // The old sample stays as it was.
+  // The old sample stays as it was, and so does one that has moved to another folder.
+  const bool found = was_missing && before.filename() == std::filesystem::path(file).filename();
+  if (error != 0 || found) patch_set_points(selector_patch, points);
+  if (error == 0) return;
   std::fprintf(stderr, "cb_load: Failed to load sample %s for patch %d (%s)\n", file.c_str(),
                selector_patch, patch_strerror(error));
   char* const name = g_filename_display_name(file.c_str());
@@ -41,22 +49,15 @@ bool load(const std::string& file) {
   g_free(name);
   gtk_dialog_run(GTK_DIALOG(box));
   gtk_widget_destroy(box);
-  return false;
-}
-
-void cb_load() {
-  const std::string file = chosen_file();
-  if (file != patch_get_sample_name(selector_patch)) load(file);
 }
 
 void revert() {
-  const bool had_sample = !saved.name.empty();
-  if (had_sample && (saved.name == patch_get_sample_name(selector_patch) || load(saved.name))) {
+  if (saved.file == patch_get_sample_name(selector_patch)) {
     patch_set_points(selector_patch, saved.points);
+  } else if (saved.file.empty()) {
+    patch_sample_unload(selector_patch);
   } else {
-    // The bank still names a file that is gone.
-    const std::string& missing = had_sample ? saved.name : saved.missing_name;
-    patch_set_missing_sample(selector_patch, missing, saved.points);
+    patch_sample_load_later(selector_patch, saved.file, saved.points);
   }
 }
 
@@ -86,15 +87,15 @@ void build() {
 
 int sample_selector_run(int patch, GtkWidget* parent) {
   selector_patch = patch;
-  saved = {patch_get_sample_name(patch), patch_get_missing_sample(patch), patch_get_points(patch)};
+  saved = {patch_get_sample_name(patch), patch_get_points(patch)};
   const bool is_new = !dialog;
   if (is_new) build();
-  start_choosing(dialog, is_new ? saved.name : chosen_file());
+  start_choosing(dialog, is_new ? saved.file : chosen_file());
   gtk_window_set_transient_for(GTK_WINDOW(dialog), GTK_WINDOW(gtk_widget_get_toplevel(parent)));
-  gtk_widget_grab_focus(GTK_FILE_SELECTION(dialog)->selection_entry);
   while (gtk_dialog_run(GTK_DIALOG(dialog)) == 0) {
   }
   gtk_widget_hide(dialog);
+  mixer_preview_stop();
   saved = {};
   return 0;
 }

@@ -11,6 +11,7 @@
 
 #include "sampler/engine/patch.h"
 #include "sampler/ui/sections.h"
+#include "sampler/ui/widgets.h"
 
 namespace {
 
@@ -20,6 +21,7 @@ struct Waveform {
   int width, height;
   float range_start, range_stop;  // fractions of the sample
   int patch;
+  const float* drawn;  // the sample
 };
 struct WaveformClass {
   GtkWidgetClass parent_class;
@@ -212,6 +214,7 @@ gboolean waveform_expose(GtkWidget* widget, GdkEventExpose* event) {
   Canvas canvas{widget->window, gdk_gc_new(widget->window), 0, 0};
   gdk_drawable_get_size(widget->window, &canvas.width, &canvas.height);
   draw(cast(widget), canvas);
+  cast(widget)->drawn = patch_get_sample(cast(widget)->patch);
   g_object_unref(canvas.gc);
   return false;
 }
@@ -258,6 +261,10 @@ void waveform_class_init(WaveformClass* type) {
 void waveform_init(Waveform* wf) {
   wf->range_stop = 1;
   wf->patch = -1;
+  // A sample may come long after its patch.
+  follow(GTK_WIDGET(wf), [wf] {
+    if (patch_get_sample(wf->patch) != wf->drawn) gtk_widget_queue_draw(GTK_WIDGET(wf));
+  });
 }
 
 }  // namespace

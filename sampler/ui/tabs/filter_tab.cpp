@@ -35,7 +35,7 @@ void filter_tab_init(FilterTab* tab) {
             [tab] { patch_set_cutoff(tab->patch, fan_slider_get_value(tab->cutoff)); });
   on_change(tab->resonance, "value-changed",
             [tab] { patch_set_resonance(tab->patch, fan_slider_get_value(tab->resonance)); });
-  poll(GTK_WIDGET(tab), [tab] { show(tab); });
+  follow(GTK_WIDGET(tab), [tab] { show(tab); });
 }
 
 }  // namespace

@@ -41,16 +41,19 @@ int item_of(int mode) {
 }
 
 void sample_tab_update_file_label(const SampleTab* tab) {
-  const std::string path = patch_get_sample_name(tab->patch);
+  int state = 0;
+  const std::string path = patch_get_sample_name(tab->patch, &state);
+  if (path.empty()) return show_text(tab->file_label, "Load Sample");
   char* const name = g_filename_display_basename(path.c_str());
-  gtk_label_set_text(GTK_LABEL(tab->file_label), path.empty() ? "Load Sample" : name);
+  const char* const mark =
+      state == 0 ? "" : state == PATCH_SAMPLE_COMING ? " (loading)" : " (missing)";
+  show_text(tab->file_label, std::string(name) + mark);
   g_free(name);
 }
 
 void choose_sample(const SampleTab* tab) {
   sample_selector_run(tab->patch, GTK_WIDGET(tab));
   sample_tab_update_file_label(tab);
-  gtk_widget_queue_draw(tab->waveform);
 }
 
 gboolean press_waveform(GtkWidget* waveform, GdkEventButton* event, const SampleTab* tab) {
@@ -86,6 +89,7 @@ void sample_tab_init(SampleTab* tab) {
   tab->file_label = gtk_label_new("Load File");
   tab->load_button = load_button_new(tab->file_label);
   tab->waveform = waveform_new(-1, 256, 64, false);
+  gtk_widget_set_tooltip_text(tab->waveform, "Click: edit what is played");
   GtkWidget* const rows = gtk_vbox_new(false, 6);
   gtk_box_pack_start(GTK_BOX(rows), tab->load_button, true, true, 0);
   gtk_box_pack_start(GTK_BOX(rows), tab->waveform, true, true, 0);
@@ -101,6 +105,9 @@ void sample_tab_init(SampleTab* tab) {
   g_signal_connect(tab->waveform, "button-press-event", G_CALLBACK(press_waveform), tab);
   on_change(tab->play_mode, "changed", [tab] { sample_tab_set_play_mode(tab); });
   on_change(tab->reverse, "toggled", [tab] { sample_tab_set_play_mode(tab); });
+  follow(GTK_WIDGET(tab), [tab] {
+    if (tab->patch >= 0) sample_tab_update_file_label(tab);
+  });
 }
 
 }  // namespace

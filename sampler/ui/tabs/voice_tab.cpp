@@ -66,7 +66,7 @@ void voice_tab_init(VoiceTab* tab) {
   enable();
   on(tab->monophonic, "toggled", enable);
   on(tab->portamento, "toggled", enable);
-  poll(GTK_WIDGET(tab), [tab] { show_portamento(tab); });
+  follow(GTK_WIDGET(tab), [tab] { show_portamento(tab); });
 }
 
 }  // namespace

@@ -35,7 +35,14 @@ void show_item(GtkWidget* option_menu, int item) {
   showing_engine = before;
 }
 
-void poll(GtkWidget* widget, Handler handler) {
+void show_text(GtkWidget* label, const std::string& text) {
+  // Each new text lays out the whole window.
+  if (text != gtk_label_get_text(GTK_LABEL(label))) {
+    gtk_label_set_text(GTK_LABEL(label), text.c_str());
+  }
+}
+
+void follow(GtkWidget* widget, Handler handler) {
   const auto call = +[](gpointer called) -> gboolean {
     (*static_cast<Handler*>(called))();
     return true;

@@ -64,4 +64,5 @@ void start_choosing(GtkWidget* file_selection, const std::string& file) {
     path = g_get_home_dir() / path.filename();
   }
   gtk_file_selection_set_filename(GTK_FILE_SELECTION(file_selection), path.c_str());
+  gtk_widget_grab_focus(GTK_FILE_SELECTION(file_selection)->selection_entry);
 }

@@ -1,6 +1,7 @@
 #include <gtk/gtk.h>
 
 #include <cstdio>
+#include <filesystem>
 #include <string>
 #include <utility>
 
@@ -15,13 +16,20 @@ namespace {
 GtkWidget* window;
 std::string bank_filename;  // last read or written, or empty
 
+bool names_missing = false;  // as soon as the bank's samples are there
+
+std::string display_name(const std::string& file) {
+  char* const name = g_filename_display_name(file.c_str());
+  const std::string result = name;
+  g_free(name);
+  return result;
+}
+
 /// Doesn't wait for the user.
 void show_error(GtkWidget* parent, const char* format, const std::string& file) {
-  char* const name = g_filename_display_name(file.c_str());
   GtkWidget* const box = gtk_message_dialog_new(
       GTK_WINDOW(parent), GtkDialogFlags(GTK_DIALOG_MODAL | GTK_DIALOG_DESTROY_WITH_PARENT),
-      GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE, format, name);
-  g_free(name);
+      GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE, format, display_name(file).c_str());
   g_signal_connect(box, "response", G_CALLBACK(gtk_widget_destroy), nullptr);
   gtk_widget_show(box);
 }
@@ -33,24 +41,26 @@ bool write_bank(const char* caller, GtkWidget* parent, const std::string& file) 
   return false;
 }
 
-bool save_bank_as_verify(GtkWidget* dialog, const std::string& file) {
-  return write_bank(__func__, dialog, file);
+/// Whether another bank may go that has this name. The present one may always.
+bool may_replace(GtkWidget* parent, const std::string& file) {
+  std::error_code ignored;
+  if (std::filesystem::equivalent(file, bank_filename, ignored) || !beef_is_bank(file)) return true;
+  GtkWidget* const box = gtk_message_dialog_new(GTK_WINDOW(parent), GTK_DIALOG_MODAL,
+                                                GTK_MESSAGE_QUESTION, GTK_BUTTONS_NONE,
+                                                "Replace the bank %s?", display_name(file).c_str());
+  gtk_dialog_add_buttons(GTK_DIALOG(box), GTK_STOCK_CANCEL, GTK_RESPONSE_REJECT, "Replace",
+                         GTK_RESPONSE_ACCEPT, nullptr);
+  const bool accepted = gtk_dialog_run(GTK_DIALOG(box)) == GTK_RESPONSE_ACCEPT;
+  gtk_widget_destroy(box);
+  return accepted;
 }
 
-int read_bank(GtkWidget* busy, const std::string& file) {
-  int result = 0;
-  run_long(busy, [&](const Handler& meanwhile) {
-    bool listed = false;
-    result = beef_read(file, [&] {
-      if (!std::exchange(listed, true)) gui_refresh();  // The old patches are gone.
-      meanwhile();
-    });
-  });
-  return result;
+bool save_bank_as_verify(GtkWidget* dialog, const std::string& file) {
+  return may_replace(dialog, file) && write_bank(__func__, dialog, file);
 }
 
 bool open_bank_verify(GtkWidget* dialog, const std::string& file) {
-  if (read_bank(dialog, file) == 0) return true;
+  if (beef_read(file) == 0) return names_missing = true;
   std::fprintf(stderr, "%s: Failed to open file %s\n", __func__, file.c_str());
   show_error(dialog, "Failed to open file %s.", file);
   return false;
@@ -75,6 +85,7 @@ int run_file_dialog(const char* title, bool (*verify)(GtkWidget* dialog, const s
 
 void new_bank() {
   patch_destroy_all();
+  bank_filename.clear();  // The old bank stays as it was saved.
   gui_refresh();
 }
 
@@ -91,8 +102,34 @@ void cb_menu_bank_save() {
 }  // namespace
 
 void gui_read_bank(const char* file) {
-  read_bank(window, file);
+  open_bank_verify(window, file);
   gui_refresh();
+}
+
+void bank_menu_name_missing() {
+  if (!std::exchange(names_missing, false)) return;
+  std::string names;
+  for (const int id : patch_dump()) {
+    int state = 0;
+    const std::string file = patch_get_sample_name(id, &state);
+    if (state < 0) names += display_name(file) + " (" + patch_strerror(state) + ")\n";
+  }
+  if (names.empty()) return;
+  GtkWidget* const box = gtk_dialog_new_with_buttons(
+      "Missing Samples", GTK_WINDOW(window), GTK_DIALOG_DESTROY_WITH_PARENT, GTK_STOCK_CLOSE,
+      GTK_RESPONSE_CLOSE, nullptr);
+  GtkWidget* const list = gtk_scrolled_window_new(nullptr, nullptr);
+  gtk_widget_set_size_request(list, 500, 200);
+  GtkWidget* const label = gtk_label_new(names.c_str());
+  gtk_label_set_selectable(GTK_LABEL(label), true);
+  gtk_misc_set_alignment(GTK_MISC(label), 0, 0);
+  gtk_scrolled_window_add_with_viewport(GTK_SCROLLED_WINDOW(list), label);
+  GtkWidget* const rows = gtk_dialog_get_content_area(GTK_DIALOG(box));
+  gtk_box_pack_start(GTK_BOX(rows), label_bold_new("These samples can't be loaded:"), false, false,
+                     6);
+  gtk_box_pack_start(GTK_BOX(rows), list, true, true, 0);
+  g_signal_connect(box, "response", G_CALLBACK(gtk_widget_destroy), nullptr);
+  gtk_widget_show_all(box);
 }
 
 GtkWidget* bank_menu_new(GtkWidget* main_window) {

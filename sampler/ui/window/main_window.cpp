@@ -3,6 +3,7 @@
 #include <gtk/gtk.h>
 
 #include "sampler/engine/mixer.h"
+#include "sampler/engine/patch.h"
 #include "sampler/ui/sections.h"
 #include "sampler/ui/widgets.h"
 
@@ -77,6 +78,10 @@ void gui_init() {
   gtk_box_pack_start(GTK_BOX(rows), menu_bar_new(window), false, false, 0);
   gtk_box_pack_start(GTK_BOX(rows), columns, false, false, 0);
   gtk_container_add(GTK_CONTAINER(window), rows);
+
+  follow(window, [] {
+    if (!patch_take_samples()) bank_menu_name_missing();
+  });
 
   sample_editor_new(window);
   audio_settings_new(window);

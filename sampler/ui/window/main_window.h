@@ -36,5 +36,7 @@ void gui_refresh();
 // ---- Menus
 
 GtkWidget* bank_menu_new(GtkWidget* main_window);
+/// Lists the samples of a new bank that can't be loaded, once all others are. Call it then.
+void bank_menu_name_missing();
 GtkWidget* patch_menu_new(GtkWidget* main_window);
 void menu_add(GtkWidget* menu, const char* label, void (*action)());

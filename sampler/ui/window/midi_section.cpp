@@ -102,6 +102,11 @@ GtkWidget* strip_new(MidiSection* section) {
                         "width_units", 1.0, "fill_color_rgba", 0u, nullptr);
   gnome_canvas_points_free(frame);
   g_signal_connect(section->canvas, "event", G_CALLBACK(strip_event), section);
+  gtk_widget_set_tooltip_text(section->canvas,
+                              "The keys that play the patch\n"
+                              "Left click: the lowest\n"
+                              "Middle click: the one at the sample's own pitch\n"
+                              "Right click: the highest");
   return section->canvas;
 }
 

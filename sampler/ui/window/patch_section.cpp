@@ -86,7 +86,7 @@ void patch_section_init(PatchSection* section) {
   section->envelope_tab = page("ENV", envelope_tab_new());
   section->lfo_tab = page("LFO", lfo_tab_new());
 
-  poll(GTK_WIDGET(section), [section] { show_volume_and_panning(section); });
+  follow(GTK_WIDGET(section), [section] { show_volume_and_panning(section); });
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <array>
+#include <atomic>
 #include <filesystem>
 #include <utility>
 
@@ -191,6 +192,8 @@ TEST_F(Dialogs, CancelBringsTheSampleBack) {
   EXPECT_EQ(sample(), other);
   ClickOn("Cancel");
   EXPECT_EQ(sample(), old);
+  IsLoud();
+  EXPECT_FALSE(IsLoud());  // The preview has ended, too.
   EXPECT_THAT(Points(patch_), ElementsAre(100, 900, 200, 800));
 
   ClickOn("Open");
@@ -206,22 +209,38 @@ TEST_F(Dialogs, CancelBringsTheSampleBack) {
   ClickOn("Load");
   std::filesystem::remove(old);
   Do("key Escape");
-  ClickOn("Close");
-  EXPECT_EQ(sample(), "");
-  EXPECT_EQ(Ask([this] { return patch_get_missing_sample(patch_); }), old);
+  EXPECT_EQ(sample(), old);
+  EXPECT_THAT(Points(patch_), ElementsAre(100, 900, 200, 800));
+}
+
+TEST_F(Dialogs, AMissingSampleIsFoundElsewhere) {
+  const std::string file = Sound("a.wav", 1000);
+  InGtk([this] { patch_sample_load_later(patch_, "/gone/a.wav", {100, 900, 200, 800}); });
+  EXPECT_TRUE(house::WaitFor([] { return !Ask(patch_take_samples); }));
+  Open([this] { sample_selector_run(patch_, button_); });
+  Find("Load Sample");
+  Do("key ctrl+a type " + file);
+  ClickOn("OK");
+  EXPECT_EQ(sample(), file);
   EXPECT_THAT(Points(patch_), ElementsAre(100, 900, 200, 800));
 }
 
 TEST_F(Dialogs, WindowsGoOnWhileASampleLoads) {
-  // Long enough to be caught in the act of changing its rate.
+  // Long enough to let the windows handle their events once. Then those don't end until we say so.
   const std::string file =
-      WriteSound(folder_.path("long.wav"), std::vector<float>(2 * 20 * 48000, 0.5f), 2, 48000);
+      WriteSound(folder_.path("long.wav"), std::vector<float>(2 * 60 * 48000, 0.5f), 2, 48000);
+  std::atomic<bool> goes_on = true;
+  const auto is_an_event = [](gpointer data) -> gboolean {
+    return *static_cast<std::atomic<bool>*>(data);
+  };
+  InGtk([&] { g_idle_add_full(G_PRIORITY_LOW, is_an_event, &goes_on, nullptr); });
   Open([this] { sample_selector_run(patch_, button_); });
   Find("OK");
   Do("key ctrl+a type " + file);
   ClickOn("Load");
   EXPECT_EQ(sample(), "");
   Do("key Escape");  // can't take back what isn't there yet
+  goes_on = false;
   EXPECT_TRUE(house::WaitFor([&] { return sample() == file; }));
   ClickOn("OK");
   EXPECT_EQ(sample(), file);
