@@ -119,7 +119,7 @@ void bank_menu_name_missing() {
       "Missing Samples", GTK_WINDOW(window), GTK_DIALOG_DESTROY_WITH_PARENT, GTK_STOCK_CLOSE,
       GTK_RESPONSE_CLOSE, nullptr);
   GtkWidget* const list = gtk_scrolled_window_new(nullptr, nullptr);
-  gtk_widget_set_size_request(list, 500, 200);
+  gtk_widget_set_size_request(list, 600, 200);
   GtkWidget* const label = gtk_label_new(names.c_str());
   gtk_label_set_selectable(GTK_LABEL(label), true);
   gtk_misc_set_alignment(GTK_MISC(label), 0, 0);
@@ -128,6 +128,7 @@ void bank_menu_name_missing() {
   gtk_box_pack_start(GTK_BOX(rows), label_bold_new("These samples can't be loaded:"), false, false,
                      6);
   gtk_box_pack_start(GTK_BOX(rows), list, true, true, 0);
+  gtk_container_set_border_width(GTK_CONTAINER(box), 6);
   g_signal_connect(box, "response", G_CALLBACK(gtk_widget_destroy), nullptr);
   gtk_widget_show_all(box);
 }

@@ -94,6 +94,56 @@ TEST_F(Window, ABankIsMadePlayedSavedAndLoaded) {
   EXPECT_EQ(folder_.read("copy.beef"), folder_.read("my.beef"));
 }
 
+TEST_F(Window, NoFileIsReplacedUnasked) {
+  const std::string take = Sound("take.wav"), mine = folder_.path("mine.beef");
+  const std::string sound = folder_.read("take.wav"), other = "<beef/>";
+  folder_.write("other.beef", other);
+  const auto is_saved = [this](const char* name) {
+    return house::WaitFor([=, this] { return folder_.read(name).find("<patch>") != std::string::npos; });
+  };
+  AddPatch("p");
+  Menu("File", "Save Bank As...");
+  Answer(take);
+  Find("Failed to write file " + take + "\n.");
+  Click(Find("Close"));
+  EXPECT_EQ(folder_.read("take.wav"), sound);
+
+  Answer(folder_.path("other.beef"));
+  Find("Replace the bank " + folder_.path("other.beef") + "?");
+  Do("key Escape");
+  Answer(mine);
+  EXPECT_TRUE(is_saved("mine.beef"));
+  EXPECT_EQ(folder_.read("other.beef"), other);
+
+  // The next bank is another one.
+  folder_.write("mine.beef", other);
+  Menu("File", "Save Bank");
+  EXPECT_TRUE(is_saved("mine.beef"));
+  Menu("File", "Save Bank As...");
+  Find("OK");
+  Do("type new.beef");  // over the name that is there
+  Do("key Return");
+  EXPECT_TRUE(is_saved("new.beef"));
+  Menu("File", "New Bank");
+  AddPatch("q");
+  Menu("File", "Save Bank");
+  Answer(folder_.path("other.beef"));
+  Click(Find("Replace"));
+  EXPECT_TRUE(is_saved("other.beef"));
+}
+
+TEST_F(Window, ABankNamesItsMissingSamples) {
+  const std::string bank = folder_.write(
+      "a.beef", "<beef><patch><file>/gone/a.wav</file></patch><patch><file>" + Sound("b.wav") +
+                    "</file></patch></beef>");
+  InGtk([&] { gui_read_bank(bank.c_str()); });
+  Find("/gone/a.wav (specified sample is invalid)\n");
+  Click(Find("Close"));
+  Find("a.wav (missing)");
+  Click(Find("PatchList"), 20, 40);
+  Find("b.wav");
+}
+
 TEST_F(Window, AFailedSaveIsNoSuccess) {
   const std::string folder = folder_.path("gone"), bank = folder + "/my.beef";
   std::filesystem::create_directory(folder);
