@@ -145,11 +145,17 @@ TEST_F(DriverTest, TheAudioServerGetsWhatTheEnginePlays) {
   EXPECT_THAT(
       testing::internal::GetCapturedStderr(),
       HasSubstr("start: Failed to create new jack client.  Is the audio server running?\n"));
+  EXPECT_THAT(driver_get_status(), HasSubstr("not running: Failed to create new jack client."));
 
   const std::vector<float> sound = Sound(48000);
   std::optional<house::AudioServer> server(std::in_place, 256, 5000);
+  jack_client_t* const other = jack_client_new("carvex");
+  EXPECT_EQ(driver_start(0), -1);
+  EXPECT_THAT(driver_get_status(), HasSubstr("Another sampler has its name"));
+  jack_client_close(other);
   ASSERT_EQ(driver_start(0), 0);
   EXPECT_EQ(driver_start(2), -1);
+  EXPECT_EQ(driver_get_status(), "running");
   house::Keyboard keyboard("Carvex Sampler");
   {
     Listener listener;
@@ -162,6 +168,8 @@ TEST_F(DriverTest, TheAudioServerGetsWhatTheEnginePlays) {
     EXPECT_TRUE(AreEqual(listener.Hear(kFrames), sound));
     server->End(SIGKILL);
   }
+  EXPECT_TRUE(
+      WaitFor([] { return driver_get_status() == "not running: The audio server has ended"; }));
   server.emplace();
   Click(0, "Reconnect");
   Listener listener;
@@ -239,6 +247,7 @@ TEST_F(DriverTest, ASoundCardThatWasLostPlaysAgainAfterARestart) {
     return info.frames > 0;
   };
   EXPECT_TRUE(WaitFor(is_closed));
+  EXPECT_THAT(driver_get_status(), HasSubstr("not running: Unrecognized error code ("));
   unsetenv("SOUNDCARD_EVENTS");
   Click(1, "Restart");
   EXPECT_FALSE(is_closed());
@@ -253,6 +262,7 @@ TEST_F(DriverTest, ASoundCardThatWasLostPlaysAgainAfterARestart) {
   EXPECT_THAT(testing::internal::GetCapturedStderr(),
               HasSubstr("start: Failed to open device none for playback (No such file or directory)"
                         "\nstart: Failed to initialize\n"));
+  EXPECT_THAT(driver_get_status(), HasSubstr("Failed to open device none for playback"));
   gtk_entry_set_text(device, "plughw:0");
 }
 
