@@ -49,7 +49,7 @@ void set_points(PatchSettings& settings, const PatchPoints& points) {
   settings.loop_stop = points.loop_stop;
 }
 
-/// By how much a sound's frames become more.
+/// The same places in a sound that has `ratio` times as many frames.
 PatchPoints convert(const PatchPoints& points, double ratio) {
   const auto scale = [ratio](double frame) {
     return static_cast<int>(std::clamp(std::round(frame * ratio), 0.0, double{INT_MAX}));
@@ -87,7 +87,8 @@ Sample replace(Patch& patch, bool active, Sample sample, const PatchPoints& poin
 /// points stay as they are.
 void load_anew(Patch& patch) {
   const int points_rate = patch.points_rate;
-  Sample old = replace(patch, true, {.filename = patch.sample.filename}, get_points(patch.settings));
+  Sample old =
+      replace(patch, true, {.filename = patch.sample.filename}, get_points(patch.settings));
   patch.points_rate = points_rate;
   patch.coming = sample_load_later(std::move(old));
 }
@@ -100,8 +101,8 @@ void take_sample(Patch& patch) {
   } else if (coming->error != 0) {
     patch.sample_error = coming->error;
   } else {
-    const double ratio = static_cast<double>(sample.count) /
-                         static_cast<double>(sample.count_at(patch.points_rate));
+    const double ratio =
+        static_cast<double>(sample.count) / static_cast<double>(sample.count_at(patch.points_rate));
     const PatchPoints points = fit(convert(get_points(patch.settings), ratio), sample);
     replace(patch, true, std::move(sample), points);
   }

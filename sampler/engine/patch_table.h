@@ -73,7 +73,7 @@ struct Patch {
   std::string name;
   std::shared_ptr<ComingSample> coming;  // its sample, while that is being loaded
   int sample_error = 0;                  // why that couldn't be loaded
-  int points_rate = 0;                   // the one that the points belong to; with a sample, the engine's
+  int points_rate = 0;  // the one that the points belong to; with a sample, the engine's
 
   PatchSettings settings;
   Relaxed<int> last_note = 60;  // where a glide begins

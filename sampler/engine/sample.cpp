@@ -39,13 +39,13 @@ double exact_count(const Sample& sample, int rate) {
   return static_cast<double>(rate) / sample.file_rate * static_cast<double>(sample.file_frames);
 }
 
-bool resize(std::vector<float>& buffer, int64_t size, const char* failure) {
+/// Says what there is no memory for.
+void resize(std::vector<float>& buffer, int64_t size, const char* failure) {
   try {
     buffer.resize(size);
-    return true;
   } catch (const std::exception&) {
     report(failure);
-    return false;
+    throw;
   }
 }
 
@@ -67,9 +67,7 @@ int read_file(Sound& sound, int& rate, const std::string& path) {
   sf_count_t count = 0;
   do {
     const size_t size = values.size();
-    if (!resize(values, size + PIECE, "Unable to allocate space for samples!")) {
-      return PATCH_ALLOC_FAIL;
-    }
+    resize(values, size + PIECE, "Unable to allocate space for samples!");
     count = sf_read_float(file.get(), &values[size], PIECE);
     values.resize(size + count);
   } while (count > 0);
@@ -113,10 +111,8 @@ int convert(Sound& sound, int64_t frames) {
   const int edge = edge_frames(ratio);
   const int64_t skipped = std::llround(edge * ratio), end = skipped + frames;
   Sound converted{channels};
-  if (!resize(converted.values, end * channels,
-              "Couldn't malloc( ) output buffer, unable to samplerate convert")) {
-    return PATCH_ALLOC_FAIL;
-  }
+  resize(converted.values, end * channels,
+         "Couldn't malloc( ) output buffer, unable to samplerate convert");
 
   soxr_error_t error = nullptr;
   const soxr_quality_spec_t quality = soxr_quality_spec(SOXR_VHQ, 0);
@@ -129,8 +125,10 @@ int convert(Sound& sound, int64_t frames) {
   int64_t from = -edge;
   for (int64_t done = 0; !error && done < end;) {
     const bool inside = from >= 0 && from + PIECE <= sound.frames();
-    for (int i = 0; !inside && i < PIECE * channels; ++i) {
-      beyond[i] = continued(sound, from + i / channels, i % channels);
+    if (!inside) {
+      for (int i = 0; i < PIECE * channels; ++i) {
+        beyond[i] = continued(sound, from + i / channels, i % channels);
+      }
     }
     size_t taken = 0, made = 0;
     error = soxr_process(converter.get(), inside ? &sound.values[from * channels] : beyond.data(),
@@ -154,10 +152,8 @@ int fill(Sample& sample, Sound& sound, int rate) {
   if (count > MOST_FRAMES) return PATCH_ALLOC_FAIL;
   if (const int error = convert(sound, count); error != 0) return error;
   std::vector<float> buffer;
-  if (!resize(buffer, 2 * (count + 2 * SAMPLE_MARGIN),
-              "Couldn't malloc( ) output buffer, unable to convert to stereo")) {
-    return PATCH_ALLOC_FAIL;
-  }
+  resize(buffer, 2 * (count + 2 * SAMPLE_MARGIN),
+         "Couldn't malloc( ) output buffer, unable to convert to stereo");
   for (int64_t i = 0; i < count + 2 * SAMPLE_MARGIN; ++i) {
     const int64_t frame = i - SAMPLE_MARGIN;
     const float* const from =
@@ -179,7 +175,7 @@ int64_t Sample::count_at(int rate) const {
   return std::max<int64_t>(static_cast<int64_t>(exact_count(*this, rate)), 1);
 }
 
-int sample_load_file(Sample& sample, const std::string& path, int rate) {
+int sample_load_file(Sample& sample, const std::string& path, int rate) try {
   Sound sound;
   Sample loaded{.filename = path};
   if (const int error = read_file(sound, loaded.file_rate, path); error != 0) return error;
@@ -187,12 +183,16 @@ int sample_load_file(Sample& sample, const std::string& path, int rate) {
   const int error = fill(loaded, sound, rate);
   if (error == 0) sample = std::move(loaded);
   return error;
+} catch (const std::exception&) {
+  return PATCH_ALLOC_FAIL;
 }
 
-int sample_convert(Sample& sample, int rate) {
+int sample_convert(Sample& sample, int rate) try {
   if (!sample.frames()) return PATCH_SAMPLE_INVALID;
   Sound sound{2, {sample.frames(), sample.frames() + 2 * sample.count}};
   return fill(sample, sound, rate);
+} catch (const std::exception&) {
+  return PATCH_ALLOC_FAIL;
 }
 
 int sample_load_now(Sample& sample, const std::string& path,
@@ -200,8 +200,7 @@ int sample_load_now(Sample& sample, const std::string& path,
   int error = 0, rate = 0;
   do {
     rate = ticks_get_samplerate();
-    const auto loader = std::async(std::launch::async,
-                                   [&] { error = sample_load_file(sample, path, rate); });
+    const auto loader = std::async([&] { error = sample_load_file(sample, path, rate); });
     using std::chrono::operator""ms;
     while (meanwhile && loader.wait_for(10ms) == std::future_status::timeout) meanwhile();
     loader.wait();
@@ -215,7 +214,7 @@ namespace {
 
 /// Nobody waits for its threads, not even the end of the program, so each of them holds it, too.
 struct Loader {
-  std::mutex mutex;  // guards what follows
+  std::mutex mutex;                                             // guards what follows
   std::multimap<uintmax_t, std::weak_ptr<ComingSample>> queue;  // by the file's size
   unsigned threads = 0;
 };

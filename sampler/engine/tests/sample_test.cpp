@@ -49,9 +49,7 @@ TEST_F(SampleTest, ConvertsRateAndMono) {
 }
 
 TEST_F(SampleTest, ALoopStaysSeamlessAndInTuneAtAnotherRate) {
-  const struct {
-    int frames, cycles;
-  } cases[] = {{100, 1}, {22050, 3}, {22051, 250}, {1000, 17}};
+  const struct { int frames, cycles; } cases[] = {{100, 1}, {22050, 3}, {22051, 250}, {1000, 17}};
   for (const auto& [frames, cycles] : cases) {
     const double turn = 2 * std::numbers::pi * cycles;
     std::vector<float> values(frames);
@@ -75,9 +73,9 @@ TEST_F(SampleTest, LeavesTheOldOneWhenAFileIsNoUse) {
         WriteSound(folder_.path("empty.wav"), {})}) {
     EXPECT_EQ(Load(other, PATCH_SAMPLE_INVALID), "");
   }
-  EXPECT_EQ(Load(WriteSound(folder_.path("four.wav"), std::vector<float>(40), 4),
-                 PATCH_SAMPLE_INVALID),
-            "sample_load_file: Data can't have more than 2 channels\n");
+  EXPECT_EQ(
+      Load(WriteSound(folder_.path("four.wav"), std::vector<float>(40), 4), PATCH_SAMPLE_INVALID),
+      "sample_load_file: Data can't have more than 2 channels\n");
   const std::string second = WriteSound(folder_.path("b.wav"), std::vector<float>(2 * 44100));
   Load(second, PATCH_ALLOC_FAIL, INT_MAX);
   EXPECT_EQ(sample_.count, 1);

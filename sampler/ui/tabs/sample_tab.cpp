@@ -45,8 +45,9 @@ void sample_tab_update_file_label(const SampleTab* tab) {
   const std::string path = patch_get_sample_name(tab->patch, &state);
   if (path.empty()) return show_text(tab->file_label, "Load Sample");
   char* const name = g_filename_display_basename(path.c_str());
-  const char* const mark =
-      state == 0 ? "" : state == PATCH_SAMPLE_COMING ? " (loading)" : " (missing)";
+  const char* const mark = state == 0                     ? ""
+                           : state == PATCH_SAMPLE_COMING ? " (loading)"
+                                                          : " (missing)";
   show_text(tab->file_label, std::string(name) + mark);
   g_free(name);
 }

@@ -45,9 +45,9 @@ bool write_bank(const char* caller, GtkWidget* parent, const std::string& file) 
 bool may_replace(GtkWidget* parent, const std::string& file) {
   std::error_code ignored;
   if (std::filesystem::equivalent(file, bank_filename, ignored) || !beef_is_bank(file)) return true;
-  GtkWidget* const box = gtk_message_dialog_new(GTK_WINDOW(parent), GTK_DIALOG_MODAL,
-                                                GTK_MESSAGE_QUESTION, GTK_BUTTONS_NONE,
-                                                "Replace the bank %s?", display_name(file).c_str());
+  GtkWidget* const box =
+      gtk_message_dialog_new(GTK_WINDOW(parent), GTK_DIALOG_MODAL, GTK_MESSAGE_QUESTION,
+                             GTK_BUTTONS_NONE, "Replace the bank %s?", display_name(file).c_str());
   gtk_dialog_add_buttons(GTK_DIALOG(box), GTK_STOCK_CANCEL, GTK_RESPONSE_REJECT, "Replace",
                          GTK_RESPONSE_ACCEPT, nullptr);
   const bool accepted = gtk_dialog_run(GTK_DIALOG(box)) == GTK_RESPONSE_ACCEPT;
@@ -60,7 +60,10 @@ bool save_bank_as_verify(GtkWidget* dialog, const std::string& file) {
 }
 
 bool open_bank_verify(GtkWidget* dialog, const std::string& file) {
-  if (beef_read(file) == 0) return names_missing = true;
+  if (beef_read(file) == 0) {
+    names_missing = true;
+    return true;
+  }
   std::fprintf(stderr, "%s: Failed to open file %s\n", __func__, file.c_str());
   show_error(dialog, "Failed to open file %s.", file);
   return false;
@@ -115,9 +118,9 @@ void bank_menu_name_missing() {
     if (state < 0) names += display_name(file) + " (" + patch_strerror(state) + ")\n";
   }
   if (names.empty()) return;
-  GtkWidget* const box = gtk_dialog_new_with_buttons(
-      "Missing Samples", GTK_WINDOW(window), GTK_DIALOG_DESTROY_WITH_PARENT, GTK_STOCK_CLOSE,
-      GTK_RESPONSE_CLOSE, nullptr);
+  GtkWidget* const box = gtk_dialog_new_with_buttons("Missing Samples", GTK_WINDOW(window),
+                                                     GTK_DIALOG_DESTROY_WITH_PARENT,
+                                                     GTK_STOCK_CLOSE, GTK_RESPONSE_CLOSE, nullptr);
   GtkWidget* const list = gtk_scrolled_window_new(nullptr, nullptr);
   gtk_widget_set_size_request(list, 600, 200);
   GtkWidget* const label = gtk_label_new(names.c_str());

@@ -99,7 +99,8 @@ TEST_F(Window, NoFileIsReplacedUnasked) {
   const std::string sound = folder_.read("take.wav"), other = "<beef/>";
   folder_.write("other.beef", other);
   const auto is_saved = [this](const char* name) {
-    return house::WaitFor([=, this] { return folder_.read(name).find("<patch>") != std::string::npos; });
+    return house::WaitFor(
+        [=, this] { return folder_.read(name).find("<patch>") != std::string::npos; });
   };
   AddPatch("p");
   Menu("File", "Save Bank As...");
@@ -133,9 +134,9 @@ TEST_F(Window, NoFileIsReplacedUnasked) {
 }
 
 TEST_F(Window, ABankNamesItsMissingSamples) {
-  const std::string bank = folder_.write(
-      "a.beef", "<beef><patch><file>/gone/a.wav</file></patch><patch><file>" + Sound("b.wav") +
-                    "</file></patch></beef>");
+  const std::string bank =
+      folder_.write("a.beef", "<beef><patch><file>/gone/a.wav</file></patch><patch><file>" +
+                                  Sound("b.wav") + "</file></patch></beef>");
   InGtk([&] { gui_read_bank(bank.c_str()); });
   Find("/gone/a.wav (specified sample is invalid)\n");
   Click(Find("Close"));
