@@ -113,6 +113,12 @@ TEST_F(PitchTest, GlidesFromTheLastNote) {
 TEST_F(PitchTest, ShortLoopsStayInTune) {
   patch_set_loop_stop(id_, 99);
   EXPECT_NEAR(Cents(Play(79), 441), 1900, 0.1);
+
+  // A single cycle of another rate has no whole number of frames.
+  const std::string cycle = Sound(
+      100, [](int i) { return std::sin(2 * kPi * i / 100); }, 48000);
+  patch_sample_load(id_, cycle);
+  EXPECT_NEAR(Cents(Play(60), 480), 0, 0.1);
 }
 
 // ---- Where a voice plays
