@@ -233,8 +233,9 @@ TEST_F(PatchTest, ADuplicateIsOnItsOwn) {
 }
 
 TEST_F(PatchTest, AnythingMayHappenWhileSamplesLoad) {
+  constexpr int kSeconds = 60;  // Converting them takes long enough to change something.
   const std::string file = Sound(
-      5 * 48000, [](int) { return 1; }, 48000);
+      kSeconds * 48000, [](int) { return 1; }, 48000);
   const int now = patch_create("now"), gone = patch_create("gone");
   const int later = patch_create("later"), moved = patch_create("moved"), bad = patch_create("bad");
   for (const int id : {gone, later, moved}) patch_sample_load_later(id, file, {0, INT_MAX, 0, 0});
@@ -247,7 +248,7 @@ TEST_F(PatchTest, AnythingMayHappenWhileSamplesLoad) {
                               }),
             0);
   TakeSamples();
-  for (const int id : {now, later, moved}) EXPECT_EQ(patch_get_frames(id), 5 * 8000);
+  for (const int id : {now, later, moved}) EXPECT_EQ(patch_get_frames(id), kSeconds * 8000);
   EXPECT_EQ(patch_get_frames(gone), PATCH_ID_INVALID);
   EXPECT_EQ(State(bad), PATCH_SAMPLE_INVALID);
 }
@@ -270,6 +271,7 @@ TEST_F(PatchTest, AnotherRateKeepsPitchAndPoints) {
     patch_trigger_patch(id, 60, 1, 0);
     EXPECT_NEAR(Render(1000).back(), (1088 + 999) / 48000.0 * 4.41, 1e-3);
   }
+  patch_set_samplerate(96000);  // and at once another one
   SetRate(kRate);
   for (const int id : ids) EXPECT_THAT(Points(id), ElementsAre(1000, 9999, 2000, 2999));
 
