@@ -1,19 +1,18 @@
 #include "tools/mixdial/controls.h"
 
-#include <curses.h>
+#include "tools/common/keys.h"
 
 namespace {
 
 constexpr int ctrl(char letter) { return letter & 0x1f; }
-constexpr int ESCAPE = 27;
 constexpr int TO_THE_END = 16777215;
 
 struct {
   int key;
   Page page;
 } constexpr PAGE_KEYS[] = {
-    {KEY_F(1), Page::HELP}, {'h', Page::HELP},   {'H', Page::HELP},   {KEY_F(2), Page::PROC},
-    {'/', Page::PROC},      {'\n', Page::MIXER}, {'\r', Page::MIXER},
+    {KEY_F(1), Page::HELP}, {'h', Page::HELP}, {'H', Page::HELP},
+    {KEY_F(2), Page::PROC}, {'/', Page::PROC}, {'\n', Page::MIXER},
 };
 
 struct {

@@ -18,7 +18,7 @@ struct Controls {
   Scroll scroll;
   bool repaint = false;  ///< everything, since the terminal may show something else
 
-  /// Takes a key as ncurses names it, on a screen of so many lines. False when the program shall
+  /// Takes a key as `read_key` names it, on a screen of so many lines. False when the program shall
   /// end.
   bool press(int key, int lines);
 };

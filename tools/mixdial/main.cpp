@@ -11,6 +11,7 @@
 #include <new>
 #include <utility>
 
+#include "tools/common/keys.h"
 #include "tools/mixdial/mixer.h"
 #include "tools/mixdial/screen.h"
 
@@ -45,13 +46,16 @@ void catch_signals() {
   sigprocmask(SIG_BLOCK, &signals, nullptr);
 }
 
-/// Waits for a key, a signal or a change of the mixer by others. False when the program shall end.
+/// Takes a key, or waits for one, a signal or a change of the mixer by others. False when the
+/// program shall end.
 bool wait_for_input(Mixer& mixer, Terminal& terminal, Controls& controls) {
   std::vector<pollfd> sources = mixer.poll_descriptors();
   sources.push_back({.fd = STDIN_FILENO, .events = POLLIN, .revents = 0});
+  const int key = read_key(stdscr);
+  constexpr timespec NO_TIME = {};
   sigset_t none;
   sigemptyset(&none);
-  if (ppoll(sources.data(), sources.size(), nullptr, &none) < 0) {
+  if (ppoll(sources.data(), sources.size(), key == ERR ? nullptr : &NO_TIME, &none) < 0) {
     for (pollfd& source : sources) source.revents = 0;
   }
   if (end_signal != 0) {
@@ -60,9 +64,7 @@ bool wait_for_input(Mixer& mixer, Terminal& terminal, Controls& controls) {
   }
   if (std::exchange(resized, 0)) terminal.resize();
   mixer.handle_events({sources.data(), sources.size() - 1});
-  if (sources.back().revents == 0) return true;
-  const int key = getch();
-  return key != ERR && controls.press(key, terminal.lines());  // ERR: nobody is there any more
+  return key == ERR ? !terminal_is_gone() : controls.press(key, terminal.lines());
 }
 
 void run(Mixer& mixer, bool colour, bool small) {

@@ -8,6 +8,8 @@
 #include <cwchar>
 #include <cwctype>
 
+#include "tools/common/keys.h"
+
 namespace {
 
 struct Look {
@@ -30,6 +32,8 @@ constexpr Look LOOKS[] = {
     {COLOR_RED, COLOR_BLACK, A_BOLD, A_BOLD},
     {COLOR_WHITE, COLOR_BLUE, A_BOLD, A_BOLD},
 };
+
+constexpr int ESCAPE_TIME = 100;  // milliseconds
 
 termios settings_before;
 std::string leave_screen;  // what a terminal needs to be told at the end
@@ -55,7 +59,7 @@ Terminal::Terminal(bool colour, bool small) : small_(small) {
   cbreak();
   noecho();
   leaveok(stdscr, true);
-  keypad(stdscr, true);
+  start_keys(stdscr, ESCAPE_TIME);
   measure();
 }
 

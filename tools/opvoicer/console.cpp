@@ -15,9 +15,9 @@
 namespace {
 
 constexpr int ESCAPE_TIME = 500;  // milliseconds between Escape and its key
-/// Keeps characters behind ASCII apart from the KEY_ codes.
-constexpr int CHARACTER = 0x1000000;
-constexpr size_t LONGEST_NAME = 76;
+// How much of a file's name is shown while it is entered, and in messages.
+constexpr int NAME_WIDTH = 76;
+constexpr size_t MESSAGE_NAME = 60;
 
 volatile std::sig_atomic_t ending = 0;
 
@@ -27,14 +27,14 @@ std::string Format(const char* format, va_list arguments) {
   return text;
 }
 
-/// Its window was closed, or what was piped into the program is over.
-bool TerminalIsGone() {
-  pollfd input = {.fd = STDIN_FILENO, .events = POLLIN, .revents = 0};
-  int bytes = 0;
-  return poll(&input, 1, 0) == 1 && (ioctl(STDIN_FILENO, FIONREAD, &bytes) != 0 || bytes == 0);
-}
-
 }  // namespace
+
+std::string ShortPath(const std::string& path) {
+  if (path.size() <= MESSAGE_NAME) return path;
+  size_t first = path.size() - (MESSAGE_NAME - 3);
+  while ((path[first] & 0xC0) == 0x80) ++first;  // within a character
+  return "..." + path.substr(first);
+}
 
 bool Console::Start() {
   std::setlocale(LC_CTYPE, "");
@@ -58,7 +58,6 @@ bool Console::Start() {
 
   terminal_ = newterm(nullptr, stdout, stdin);
   if (!terminal_) return false;
-  set_escdelay(ESCAPE_TIME);
   cbreak();
   noecho();
   curs_set(0);
@@ -72,8 +71,7 @@ bool Console::Start() {
   }
   page_ = newpad(ROWS, COLUMNS);
   if (!page_) return false;
-  keypad(page_, TRUE);
-  nodelay(page_, TRUE);
+  start_keys(page_, ESCAPE_TIME);
   scrollok(page_, TRUE);
   wbkgd(stdscr, COLOR_PAIR(TEXT));
   wbkgd(page_, COLOR_PAIR(TEXT));
@@ -141,23 +139,6 @@ void Console::Show() {
   doupdate();
 }
 
-/// ERR when none was pressed.
-int Console::KeyIfAny() {
-  wint_t key;
-  switch (wget_wch(page_, &key)) {
-    case KEY_CODE_YES:
-      if (key == KEY_ENTER) return '\n';
-      // The codes behind KEY_MAX, Ctrl with an arrow, say, would pass for Meta keys.
-      return std::min<int>(key, KEY_MAX);
-    case OK:
-      if (key == '\r') return '\n';
-      if (key == '\b' || key == static_cast<unsigned char>(erasechar())) return KEY_BACKSPACE;
-      return key < 128 ? key : CHARACTER + key;
-    default:
-      return ERR;
-  }
-}
-
 int Console::Key() {
   if (!message_.empty()) {
     MoveToMessageLine();
@@ -167,17 +148,14 @@ int Console::Key() {
   }
   Show();
   int key;
-  while ((key = KeyIfAny()) == ERR) {
-    if (TerminalIsGone()) ending = 1;
+  while ((key = read_key(page_)) == ERR) {
+    if (terminal_is_gone()) ending = 1;
     if (ending) return QUIT_KEY;
     pollfd input = {.fd = STDIN_FILENO, .events = POLLIN, .revents = 0};
     ppoll(&input, 1, nullptr, &waiting_mask_);
     Show();
   }
-  if (key != ESCAPE) return key;
-  key = KeyIfAny();  // It has come already: ncurses waits for what may follow an Escape.
-  if (key == ERR || key == ESCAPE) return ESCAPE;
-  return META + (key >= 'A' && key <= 'Z' ? key - 'A' + 'a' : key);
+  return key;
 }
 
 void Console::PressAnyKey() {
@@ -201,12 +179,17 @@ std::optional<std::string> Console::AskFileName(const char* title) {
   while ((key = Key()) != '\n' && key != ESCAPE && key != QUIT_KEY) {
     if (key == KEY_BACKSPACE) {
       if (!name.empty()) name.pop_back();
-    } else if (name.size() < LONGEST_NAME && ((key >= ' ' && key < 127) || key >= CHARACTER)) {
+    } else if ((key >= ' ' && key < 127) || key >= CHARACTER) {
       name += static_cast<wchar_t>(key >= CHARACTER ? key - CHARACTER : key);
+    }
+    size_t first = name.size();  // that is shown
+    for (int width = 0; first > 0; --first) {
+      width += std::max(wcwidth(name[first - 1]), 0);
+      if (width > NAME_WIDTH) break;
     }
     MoveTo(row, column);
     wclrtoeol(page_);
-    waddwstr(page_, name.c_str());
+    waddwstr(page_, &name[first]);
   }
   curs_set(0);
   std::string bytes(name.size() * MB_CUR_MAX, '\0');

@@ -1,18 +1,14 @@
 // The terminal: keys, colours, messages and questions.
 #pragma once
 
-#define NCURSES_NOMACROS 1
-#include <curses.h>
 #include <signal.h>
 
 #include <optional>
 #include <span>
 #include <string>
 
-// What Console::Key answers besides characters and the KEY_ codes of <curses.h>.
-constexpr int ESCAPE = 27;
-/// Escape followed by a key, or Alt with it: META + 'a'. Letters come in lower case.
-constexpr int META = 512;
+#include "tools/common/keys.h"
+
 /// The user wants to leave. Every key is this one when the program is ending, so that whatever
 /// waits for keys comes to its end.
 constexpr int QUIT_KEY = META + 'q';
@@ -28,6 +24,9 @@ enum Color {
   OPERATOR_ON,
   OPERATOR_OFF,
 };
+
+/// For messages: of a long path only the end.
+std::string ShortPath(const std::string& path);
 
 /// A page of 80 x 24 characters. A smaller terminal shows its upper left part; nothing on it is
 /// lost when the terminal changes its size. Whatever ends the program, the terminal is as it was
@@ -66,17 +65,17 @@ class Console {
   [[gnu::format(printf, 2, 3)]] void Message(const char* format, ...);
   void Bell() { beep(); }
 
-  /// Shows the page and waits for a key.
+  /// Shows the page and waits for a key, as `read_key` names it.
   int Key();
   void PressAnyKey();
-  /// Asks for a file's name. Nothing when the user cancels the question or gives an empty one.
+  /// Asks for a file's name, however long. Nothing when the user cancels the question or gives an
+  /// empty one.
   std::optional<std::string> AskFileName(const char* title);
 
  private:
   static constexpr int ROWS = 24, COLUMNS = 80;
   static constexpr int MESSAGE_ROW = 20, MESSAGE_WIDTH = 54;  // the editor's diagram is beside it
 
-  int KeyIfAny();
   void Show();
 
   SCREEN* terminal_ = nullptr;

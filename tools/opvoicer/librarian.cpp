@@ -252,20 +252,20 @@ void Librarian::Sort(Less less) {
   CancelBlock();
 }
 
-bool Librarian::AskFileName(const char* title) {
+std::optional<std::string> Librarian::AskFileName(const char* title) {
   console_.Clear();
   ShowTitle();
   console_.MoveTo(2, 0);
   const auto name = console_.AskFileName(title);
-  if (name) library_.FNameBuff = *name;
   console_.MoveToMessageLine();
-  return name.has_value();
+  return name;
 }
 
 void Librarian::Load() {
-  if (AskFileName("Opvoicer Load Voices") && library_.Load(library_.FNameBuff) >= 0) {
-    console_.Message(" File '%s' loaded.", library_.FNameBuff.c_str());
-  }
+  const auto name = AskFileName("Opvoicer Load Voices");
+  if (!name) return;
+  library_.FNameBuff.clear();
+  if (library_.Load(*name) >= 0) console_.Message(" File '%s' loaded.", ShortPath(*name).c_str());
 }
 
 void Librarian::SaveAs() {
@@ -274,9 +274,12 @@ void Librarian::SaveAs() {
     console_.SetColor(NOTICE);
     console_.Print("Save As - Must mark block first! - ");
     console_.PressAnyKey();
-  } else if (AskFileName("Opvoicer Save Voices")) {
-    Save();
+    return;
   }
+  const auto name = AskFileName("Opvoicer Save Voices");
+  if (!name) return;
+  library_.FNameBuff = *name;
+  Save();
 }
 
 void Librarian::Save() {
@@ -286,7 +289,10 @@ void Librarian::Save() {
     console_.PressAnyKey();
     return;
   }
-  library_.Save(Voice_BStart, Voice_BEnd);
+  if (library_.FNameBuff.empty()) return SaveAs();
+  if (library_.Save(Voice_BStart, Voice_BEnd)) {
+    console_.Message(" File '%s' saved.", ShortPath(library_.FNameBuff).c_str());
+  }
   CancelBlock();
 }
 

@@ -40,9 +40,10 @@ class Librarian : public Screen {
   template <class Less>
   void Sort(Less less);
 
-  /// False when the user cancels it: everything stays as it is.
-  bool AskFileName(const char* title);
+  /// Nothing when the user cancels it.
+  std::optional<std::string> AskFileName(const char* title);
   void Load();
+  /// Under a new name; everything stays as it is when the user gives none.
   void SaveAs();
   void Save();
   void Help();

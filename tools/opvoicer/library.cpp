@@ -65,7 +65,7 @@ class File {
 int Library::Load(const std::string& path) {
   const auto fail = [&](const char* what) {
     const int error = errno;
-    console_.Print(" Load - Error %s file '%s':\n", what, path.c_str());
+    console_.Print(" Load - Error %s file '%s':\n", what, ShortPath(path).c_str());
     console_.Print(" '%s'!\n", std::strerror(error));
     console_.PressAnyKey();
     return -1;
@@ -75,7 +75,7 @@ int Library::Load(const std::string& path) {
   const off_t length = file.Length();
   if (length < 0) return fail("reading");
   if (length > static_cast<off_t>((VoiceData.size() - Voice_Cursor) * sizeof(PackedVoice))) {
-    console_.Print(" File '%s' is too big to load%s\n", path.c_str(),
+    console_.Print(" File '%s' is too big to load%s\n", ShortPath(path).c_str(),
                    Voice_Cursor > 0 ? " at this position" : "");
     console_.PressAnyKey();
     return -1;
@@ -88,19 +88,17 @@ int Library::Load(const std::string& path) {
   return (length + sizeof(PackedVoice) - 1) / sizeof(PackedVoice);
 }
 
-void Library::Save(int first, int last) {
+bool Library::Save(int first, int last) {
   const size_t count = last - first + 1;
-  const std::error_code error = FNameBuff.empty()
-                                    ? std::make_error_code(std::errc::no_such_file_or_directory)
-                                    : ReplaceFile(FNameBuff, Bytes(&VoiceData[first], count));
-  if (error) {
+  if (const auto error = ReplaceFile(FNameBuff, Bytes(&VoiceData[first], count))) {
     console_.Print("Save - Error %s file '%s':\n",
-                   FailedWhileWriting(error) ? "writing" : "opening", FNameBuff.c_str());
+                   FailedWhileWriting(error) ? "writing" : "opening", ShortPath(FNameBuff).c_str());
     console_.Print(" '%s'!\n", error.message().c_str());
     console_.PressAnyKey();
-    return;
+    return false;
   }
   std::copy_n(&VoiceData[first], count, &on_disk_[first]);
+  return true;
 }
 
 std::string Library::Rescue() const {

@@ -17,7 +17,8 @@ class Library {
   std::vector<PackedVoice> VoiceData;
   int Voice_Cursor = 0;
   UnpackedVoice SingleData = InitVoiceUnpacked;  ///< the editor's
-  std::string FNameBuff;                         ///< the last file name that was entered
+  /// The last file name that was entered, if it was one for saving.
+  std::string FNameBuff;
 
   int Voices() const { return static_cast<int>(VoiceData.size()); }
 
@@ -31,13 +32,14 @@ class Library {
   /// Reads a file into the slots from the cursor on, and answers how many it covers. On failure it
   /// tells the user why, changes nothing and answers -1.
   int Load(const std::string& path);
-  /// Writes these slots to the file `FNameBuff`, and tells the user when that fails.
-  void Save(int first, int last);
+  /// Writes these slots to the file `FNameBuff`. On failure it tells the user why and answers
+  /// false.
+  bool Save(int first, int last);
 
   /// There are voices that are in no file.
   bool IsUnsaved() const { return VoiceData != on_disk_; }
-  /// For an end that the user didn't ask for: writes the library into a new file, in the home
-  /// folder if that is possible. Answers its path, or nothing when none could be written.
+  /// For the program's end: writes the library into a new file, in the home folder if that is
+  /// possible. Answers its path, or nothing when none could be written.
   std::string Rescue() const;
 
  private:

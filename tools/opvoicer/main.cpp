@@ -75,20 +75,27 @@ int main(int argc, char** argv) {
   if (optind < argc) LoadFiles(console, librarian, *library, {argv + optind, argv + argc});
 
   Screen* screen = &librarian;
+  std::string rescued;  // the file with the unsaved voices
   for (Mode txmode = LIBRARIAN; txmode != QUIT;) {
     screen->Draw();
     const int key = console.Key();
-    const Mode newmode = key == QUIT_KEY ? QUIT : screen->Press(key);
+    Mode newmode = key == QUIT_KEY ? QUIT : screen->Press(key);
     if (newmode == txmode) continue;
     screen->Leave();
+    // Before the terminal is given back, which may not answer any more.
+    if (newmode == QUIT && library->IsUnsaved()) {
+      rescued = library->Rescue();
+      if (rescued.empty() && !console.IsEnding()) {
+        console.Message(" The voices can't be saved anywhere. Ctrl-C ends without them.");
+        newmode = LIBRARIAN;
+      }
+    }
     screen = newmode == EDITOR ? static_cast<Screen*>(&editor) : &librarian;
     if (newmode != QUIT) screen->Enter();
     txmode = newmode;
   }
 
-  if (!console.IsEnding() || !library->IsUnsaved()) return 0;
-  // Before the terminal is given back, which may not answer any more.
-  const std::string rescued = library->Rescue();
+  if (!library->IsUnsaved()) return 0;
   console.End();
   if (rescued.empty()) return fail("The unsaved voices could not be written anywhere.\n");
   std::fprintf(stderr, "The unsaved voices are in '%s'.\n", rescued.c_str());

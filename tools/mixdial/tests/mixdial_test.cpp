@@ -19,11 +19,11 @@ class Session {
       echo status $?
       stty -g | cmp - settings && echo restored
       exec cat)");
-    Tmux("new-session -d " + size + " 'ESCDELAY=20 sh " + script + " " + program + "'");
+    Tmux("new-session -d " + size + " 'sh " + script + " " + program + "'");
   }
   ~Session() { Tmux("kill-server"); }
 
-  /// A character, or a key by the name that tmux has for it.
+  /// A character, a key by the name that tmux has for it, or hexadecimal bytes behind "-H".
   void Press(const std::string& key) {
     Tmux("send-keys " + (key.size() > 1 ? key : "-H " + Hexadecimal(key[0])));
   }
@@ -157,6 +157,30 @@ TEST(Mixdial, EveryKeyOfTheMixerPage) {
              card.Values("Master Capture Switch") == records;
     })) << key;
   }
+}
+
+TEST(Mixdial, KeysThatTheTerminalDescribesOtherwise) {
+  const SoundCard card(kMaster);
+  Session session("env TERM=xterm Mixdial");
+  ASSERT_TRUE(session.Shows("50<>50"));
+  const struct {
+    const char *key, *volume;
+  } steps[] = {
+      {"-H 1b 5b 34 7e", "0,0"},                                // End
+      {"-H 1b 5b 35 7e", "5,5"},                                // Page Up
+      {"-H 1b 5b 32 30 30 7e 77 57 1b 5b 32 30 31 7e", "8,8"},  // pasted: wW
+      {"-H 1b 5b 31 3b 39 52 1b 4f 7a 1b 5b 49 57", "9,9"},     // unknown ones, and W
+      {"-H 1b 5b 3c 30 3b 33 30 3b 31 32 4d 57", "10,10"},      // a click, and W
+      {"-H 1b 77 1b 1b 5b 41 57", "11,11"},                     // Alt-w, Alt-Up, and W
+      {"-H ff c3 57 c3 1b 5b 35 7e", "17,17"},                  // wrong bytes, W, and Page Up
+  };
+  for (const auto& [key, volume] : steps) {
+    session.Press(key);
+    ASSERT_TRUE(house::WaitFor([&] { return card.Values("Master Playback Volume") == volume; }))
+        << key << ": " << card.Values("Master Playback Volume");
+  }
+  EXPECT_EQ(card.Values("Master Playback Switch"), "on,on");
+  EXPECT_EQ(card.Values("Master Capture Switch"), "on,on");
 }
 
 TEST(Mixdial, SeesWhatOthersDo) {

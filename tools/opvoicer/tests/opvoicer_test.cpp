@@ -30,7 +30,7 @@ class Opvoicer {
     CloseWindow();
   }
 
-  /// By tmux's names for keys; M- is Alt.
+  /// By tmux's names for keys; M- is Alt. Behind "-H" they are bytes in hexadecimal.
   void Press(const std::string& keys) const { Tmux("send-keys " + keys); }
   void Press(int times, const std::string& key) const {
     Tmux("send-keys -N " + std::to_string(times) + " " + key);
@@ -238,6 +238,51 @@ TEST(Opvoicer, EditedVoicesAreSavedAndReadBack) {
   EXPECT_EQ(program.folder().read("two"), saved.substr(0, 256) + saved);
 }
 
+TEST(Opvoicer, SaveAsksWhenTheLastNameWasOneForLoading) {
+  const std::string bank = Voices("abcdefgh");
+  Opvoicer program("-v32", bank);
+  ASSERT_TRUE(program.Shows("   0 "));
+  program.Press("o v o i c e s Enter b M-s");
+  ASSERT_TRUE(program.Shows(" Opvoicer Save Voices"));
+  program.Press("o n e Enter");
+  ASSERT_TRUE(program.Shows(" File 'one' saved."));
+  program.Press("Down b M-s");
+  ASSERT_TRUE(program.HasTakenAll());
+  EXPECT_EQ(program.folder().read("one"), Voices("b"));
+  EXPECT_EQ(program.folder().read("voices"), bank);
+}
+
+TEST(Opvoicer, LongPathsCountToTheirEnd) {
+  Opvoicer program("-v32 voices", Voices("ab"));
+  const std::string folder = std::string(50, 'x') + "/" + std::string(50, 'y') + "/";
+  std::filesystem::create_directories(program.folder().path(folder));
+  ASSERT_TRUE(program.Shows("Press Any Key"));
+  program.Press("x");
+  for (const std::string name : {"first", "second"}) {
+    program.Press("b a");
+    program.Press("-l " + folder + name);
+    ASSERT_TRUE(program.Shows("y/" + name + "\n"));
+    program.Press("Enter");
+    ASSERT_TRUE(program.Shows("y/" + name + "' saved."));
+    program.Press("Down");
+  }
+  EXPECT_EQ(program.folder().read(folder + "first"), Voices("a"));
+  EXPECT_EQ(program.folder().read(folder + "second"), Voices("b"));
+}
+
+TEST(Opvoicer, KeysThatTheTerminalDescribesOtherwise) {
+  Opvoicer program("voices", Voices("ab"), "TERM=xterm");
+  ASSERT_TRUE(program.Shows("Press Any Key"));
+  program.Press("x e Right 7");
+  // End, one that nobody knows, and a wrong byte before Alt-l.
+  program.Press("-H 1b 5b 34 7e 1b 5b 39 39 7e ff 1b 6c");
+  program.Press("b a o n e Enter");
+  ASSERT_TRUE(program.Shows(" File 'one' saved."));
+  std::string expected = Voices("a");
+  expected[5 * 17] = 87;  // the first rate of operator 1
+  EXPECT_EQ(program.folder().read("one"), expected);
+}
+
 TEST(Opvoicer, FilesThatCannotBeReadOrWritten) {
   Opvoicer program("-v32 none voices", Voices("abc"));
   EXPECT_TRUE(program.Shows(" Load - Error opening file 'none':\n 'No such file or directory'!\n"));
@@ -290,13 +335,11 @@ TEST(Opvoicer, VoicesSurviveWhateverEndsTheProgram) {
   std::copy_n("         A", NAME_LENGTH, &edited[PACKED_NAME]);
   const struct {
     const char *keys, *place;
-    std::string signal;  // none: the terminal's window is closed
+    std::string signal;  // none: the terminal's window is closed; "M-q": the user quits
   } cases[] = {
-      {"e A", "         A", "TERM"},
-      {"e A", "         A", "QUIT"},
-      {"e A M-l o", "Enter filename", "HUP"},
-      {"e A Right h", "Press Any Key", "INT"},
-      {"e A", "         A", ""},
+      {"e A", "         A", "TERM"},          {"e A", "         A", "QUIT"},
+      {"e A M-l o", "Enter filename", "HUP"}, {"e A Right h", "Press Any Key", "INT"},
+      {"e A", "         A", "M-q"},           {"e A", "         A", ""},
       {"e A M-l o", "Enter filename", ""},
   };
   for (const auto& [keys, place, signal] : cases) {
@@ -308,8 +351,8 @@ TEST(Opvoicer, VoicesSurviveWhateverEndsTheProgram) {
     if (signal.empty()) {
       program.CloseWindow();
     } else {
-      program.Signal(signal);
-      EXPECT_TRUE(program.Shows("\nstatus 0\n"));
+      signal == "M-q" ? program.Press(signal) : program.Signal(signal);
+      EXPECT_TRUE(program.Shows("/opvoicer-unsaved-1'.\nstatus 0\n"));
     }
     EXPECT_EQ(program.folder().read("opvoicer-unsaved-1"), edited) << signal << " after " << keys;
   }
