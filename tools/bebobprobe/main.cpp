@@ -12,7 +12,7 @@
 #include <optional>
 #include <string_view>
 
-#include "tools/bebobprobe/freebob.h"
+#include "tools/bebobprobe/dynamic_freebob.h"
 
 const char* argp_program_version = "bebobprobe 1.0.0";
 const char* argp_program_bug_address = "the workstation's developers";
@@ -100,36 +100,38 @@ error_t parse_option(int key, char* text, argp_state* state) {
 constexpr int ALL_NODES = -1;
 
 /// For both directions.
-template <auto Get, auto Print, auto Free>
-bool print_infos(freebob_handle* handle, int node, const char* separator) {
+template <typename Get, typename Print, typename Free>
+bool print_infos(Get get, Print print, Free free, freebob_handle* handle, int node,
+                 const char* separator) {
   for (const int direction : {0, 1}) {
-    auto* const info = Get(handle, node, direction);
+    auto* const info = get(handle, node, direction);
     if (!info) return complain("Could not get info\n");
     if (direction == 1) std::fputs(separator, stdout);
-    Print(info);
-    Free(info);
+    print(info);
+    free(info);
   }
   return true;
 }
 
 bool print_connections(freebob_handle* handle, int node, int) {
-  return print_infos<freebob_get_connection_info, freebob_print_connection_info,
-                     freebob_free_connection_info>(handle, node, "\n");
+  return print_infos(dynamic_freebob_get_connection_info, dynamic_freebob_print_connection_info,
+                     dynamic_freebob_free_connection_info, handle, node, "\n");
 }
 
 bool print_stream_formats(freebob_handle* handle, int node, int) {
-  return print_infos<freebob_get_supported_stream_format_info,
-                     freebob_print_supported_stream_format_info,
-                     freebob_free_supported_stream_format_info>(handle, node, "");
+  return print_infos(dynamic_freebob_get_supported_stream_format_info,
+                     dynamic_freebob_print_supported_stream_format_info,
+                     dynamic_freebob_free_supported_stream_format_info, handle, node, "");
 }
 
 bool print_xml(freebob_handle* handle, int node, int) {
-  for (const int direction : {0, 1}) freebob_print_xml_description(handle, node, direction);
+  for (const int direction : {0, 1}) dynamic_freebob_print_xml_description(handle, node, direction);
   return true;
 }
 
 bool set_samplerate(freebob_handle* handle, int node, int rate) {
-  return freebob_set_samplerate(handle, node, rate) != 0 || complain("Could not set samplerate\n");
+  return dynamic_freebob_set_samplerate(handle, node, rate) != 0 ||
+         complain("Could not set samplerate\n");
 }
 
 struct Operation {
@@ -148,10 +150,10 @@ constexpr Operation operations[] = {
 };
 
 bool act_on_devices(const Operation& operation, freebob_handle* handle, int port, int rate) {
-  const int count = freebob_get_nb_devices_on_bus(handle);
+  const int count = dynamic_freebob_get_nb_devices_on_bus(handle);
   if (operation.announcement) std::printf("  port = %d, devices_on_bus = %d\n", port, count);
   for (int i = 0; i < count; ++i) {
-    const int node = freebob_get_device_node_id(handle, i);
+    const int node = dynamic_freebob_get_device_node_id(handle, i);
     if (operation.announcement) {
       std::printf("  %s for device = %d, node = %d\n", operation.announcement, i, node);
     }
@@ -161,7 +163,7 @@ bool act_on_devices(const Operation& operation, freebob_handle* handle, int port
 }
 
 struct HandleCloser {
-  void operator()(freebob_handle* handle) const { freebob_destroy_handle(handle); }
+  void operator()(freebob_handle* handle) const { dynamic_freebob_destroy_handle(handle); }
 };
 
 bool run(const Operation& operation, const Arguments& arguments) {
@@ -171,11 +173,12 @@ bool run(const Operation& operation, const Arguments& arguments) {
     if (!number) return complain("Could not parse samplerate argument\n");
     rate = *number;
   }
-  const std::unique_ptr<freebob_handle, HandleCloser> handle(freebob_new_handle(arguments.port));
+  const std::unique_ptr<freebob_handle, HandleCloser> handle(
+      dynamic_freebob_new_handle(arguments.port));
   if (!handle) return complain("Could not create freebob handle\n");
   // What is discovered must not get into the XML text.
   const int verbose = operation.act == print_xml ? 0 : arguments.verbose;
-  if (freebob_discover_devices(handle.get(), verbose) != 0) {
+  if (dynamic_freebob_discover_devices(handle.get(), verbose) != 0) {
     return complain("Could not discover devices\n");
   }
   if (!operation.act) return true;
@@ -198,9 +201,14 @@ int main(int argc, char** argv) {
     complain("Could not parse command line\n");
     return -1;
   }
+  if (!dynamic_freebob_error.empty()) {
+    std::fprintf(stderr, "bebobprobe needs the library libfreebob: %s\n",
+                 dynamic_freebob_error.c_str());
+    return -1;
+  }
   std::printf("verbose level = %d\n", arguments.verbose);
-  std::printf("Using freebob library version: %s\n\n", freebob_get_version());
-  freebob_sleep_after_avc_command(arguments.time);
+  std::printf("Using freebob library version: %s\n\n", dynamic_freebob_get_version());
+  dynamic_freebob_sleep_after_avc_command(arguments.time);
 
   const auto* const operation =
       std::find_if(std::begin(operations), std::end(operations),

@@ -1,5 +1,6 @@
-// Stands in for libfreebob: the devices are those in the file that FREEBOB_DEVICES names, and in
-// `devices` beside this one without it.
+// Stands in for libfreebob where FREEBOB_DEVICES names a file (see testing/stand-ins). Each of its
+// lines is a device: port, node, sample rates, name.
+//   0 1 44100,48000 Small mixer
 
 #include "tools/bebobprobe/freebob.h"
 
@@ -61,7 +62,7 @@ void freebob_sleep_after_avc_command(int) {}
 
 freebob_handle* freebob_new_handle(int port) {
   const char* const path = std::getenv("FREEBOB_DEVICES");
-  std::ifstream file(path ? path : DEVICES);
+  std::ifstream file(path ? path : "");
   return file ? new freebob_handle{port, std::move(file), {}} : nullptr;
 }
 

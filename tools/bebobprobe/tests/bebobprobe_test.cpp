@@ -5,6 +5,19 @@
 
 using testing::HasSubstr;
 
+namespace {
+
+/// On a computer with the FireWire devices that the file names.
+house::Outcome RunWithDevices(const std::string& file, const std::string& arguments) {
+  setenv("FREEBOB_DEVICES", file.c_str(), 1);
+  const auto outcome = house::RunWithHardware(
+      "export ASAN_OPTIONS=verify_asan_link_order=0; bebobprobe " + arguments);
+  unsetenv("FREEBOB_DEVICES");
+  return outcome;
+}
+
+}  // namespace
+
 TEST(Bebobprobe, Operations) {
   const house::ScratchFolder scratch;
   scratch.write("devices", "0 2 44100,48000 A\n0 5 48000 B\n3 1 44100 C\n");
@@ -40,8 +53,7 @@ TEST(Bebobprobe, Operations) {
       {"Discover", 255, "unknown operation\n"},
   };
   for (const auto& [arguments, status, output] : cases) {
-    const auto outcome =
-        house::Run("FREEBOB_DEVICES=" + scratch.path("devices") + " bebobprobe " + arguments);
+    const auto outcome = RunWithDevices(scratch.path("devices"), arguments);
     EXPECT_EQ(outcome.status, status) << arguments;
     EXPECT_EQ(outcome.output.substr(outcome.output.find("\n\n") + 2), output) << arguments;
   }
@@ -60,7 +72,9 @@ TEST(Bebobprobe, WhatGoesWrong) {
       {"discover -n 4294967296", 255, "Could not parse 'node' argument\n"},
       {"discover --port=", 255, "Could not parse 'port' argument\n"},
       {"discover -t -1", 255, "Could not parse 'time' argument\n"},
-      {"discover >/dev/full", 255, "No space left on device"},
+      {"setsamplerate 48000", 255,  // Debian doesn't have the library.
+       "bebobprobe needs the library libfreebob: libfreebob.so.0: cannot "
+       "open shared object file: No such file or directory\n"},
   };
   for (const auto& [arguments, status, message] : cases) {
     const auto outcome = house::Run(std::string("bebobprobe ") + arguments);
@@ -69,11 +83,12 @@ TEST(Bebobprobe, WhatGoesWrong) {
   }
   const house::ScratchFolder scratch;
   const std::string damaged = scratch.write("damaged", "0 1 44100 A\n0 B\n");
-  for (const auto& [devices, message] :
-       {std::pair("/none", "Could not create freebob handle\n"),
-        std::pair(damaged.c_str(), "Could not discover devices\n")}) {
-    const auto outcome =
-        house::Run("FREEBOB_DEVICES=" + std::string(devices) + " bebobprobe discover");
+  const std::string empty = scratch.write("empty", "");
+  for (const auto& [devices, arguments, message] :
+       {std::tuple("/none", "discover", "Could not create freebob handle\n"),
+        std::tuple(damaged.c_str(), "discover", "Could not discover devices\n"),
+        std::tuple(empty.c_str(), "discover >/dev/full", "No space left on device")}) {
+    const auto outcome = RunWithDevices(devices, arguments);
     EXPECT_EQ(outcome.status, 255);
     EXPECT_THAT(outcome.output, HasSubstr(message));
   }
