@@ -35,4 +35,5 @@ int main(int argc, char** argv) {
   }
   if (std::fflush(stdout) != 0 || std::ferror(stdout))
     fail("bankdump: the list can't be written: %m\n");
+  if (font.is_cut_off) fail("the soundfont file is cut off: there may be more presets\n");
 }

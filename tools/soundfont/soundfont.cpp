@@ -54,6 +54,7 @@ class Loader {
         std::fprintf(stderr, "*** illegal id in level 0: %4.4s %4u\n", chunk.id.data(), chunk.size);
         Skip(chunk.size);
       }
+      SkipPadding(chunk.size);
     }
     if (preset_bags_.empty() || font_.preset_generators.empty() || instrument_bags_.empty() ||
         font_.instrument_generators.empty()) {
@@ -74,7 +75,19 @@ class Loader {
 
   bool ReadId(Chunk& chunk) { return std::fread(chunk.id.data(), 4, 1, stream_) == 1; }
   bool ReadHeader(Chunk& chunk) { return ReadId(chunk) && std::fread(&chunk.size, 4, 1, stream_); }
-  void Skip(uint32_t size) { streamskip(size, stream_, seekable_); }
+  void Skip(uint32_t size) {
+    if (size == 0) return;
+    streamskip(size - 1, stream_, seekable_);
+    if (std::getc(stream_) == EOF) font_.is_cut_off = true;  // One can seek behind the end.
+  }
+  /// Behind a chunk of odd size there is a zero, which some programs forget. Answers whether it was
+  /// there; at the end of the file nobody misses it.
+  bool SkipPadding(uint32_t size) {
+    if (size % 2 == 0) return false;
+    const int next = std::getc(stream_);
+    if (next > 0) std::ungetc(next, stream_);
+    return next <= 0;
+  }
 
   void ReadList(uint32_t size) {
     static constexpr Entry INFO[] = {{"ifil", &Loader::ReadVersion}, {"INAM", &Loader::ReadName}};
@@ -86,7 +99,10 @@ class Loader {
         {"ibag", &Loader::ReadInstrumentBags},   {"igen", &Loader::ReadInstrumentGenerators},
         {"shdr", &Loader::ReadSampleHeaders}};
     Chunk list;
-    if (!ReadId(list)) return;
+    if (!ReadId(list)) {
+      font_.is_cut_off = true;
+      return;
+    }
     size = size < 4 ? 0 : size - 4;
     if (list == "INFO") {
       font_.info_position = ftello(stream_);
@@ -106,21 +122,22 @@ class Loader {
   template <size_t N>
   void ReadChunks(int64_t rest, const Entry (&known)[N]) {
     Chunk chunk;
-    while (rest > 0 && ReadHeader(chunk)) {
+    while (rest > 0) {
+      if (!ReadHeader(chunk)) {
+        font_.is_cut_off = true;
+        return;
+      }
       rest -= 8;
       chunk.size = static_cast<uint32_t>(std::clamp<int64_t>(rest, 0, chunk.size));
       rest -= chunk.size;
       const auto entry =
           std::find_if(known, known + N, [&](const Entry& entry) { return chunk == entry.id; });
-      if (entry == known + N) {
-        Skip(chunk.size);
-        continue;
-      }
       try {
-        (this->*entry->read)(chunk.size);
+        (this->*(entry == known + N ? &Loader::Skip : entry->read))(chunk.size);
       } catch (const std::bad_alloc&) {
         fail("can't malloc buffer for size %u!!\n", chunk.size);
       }
+      if (rest > 0 && SkipPadding(chunk.size)) --rest;
     }
   }
 
@@ -133,6 +150,7 @@ class Loader {
       read = std::fread(bytes.data() + old, 1, wanted, stream_);
       bytes.resize(old + read);
     }
+    if (bytes.size() < size) font_.is_cut_off = true;
     return bytes;
   }
 
@@ -181,7 +199,7 @@ class Loader {
 
   void ReadPresets(uint32_t size) {
     font_.presets.clear();
-    ReadRecords(size, 38, [&](Record record, size_t) {
+    const size_t count = ReadRecords(size, 38, [&](Record record, size_t) {
       Preset preset = {};
       preset.name = record.Take<StoredName>();
       preset.preset = record.Take<uint16_t>();
@@ -189,6 +207,7 @@ class Loader {
       preset.bag = record.Take<uint16_t>();
       font_.presets.push_back(preset);
     });
+    if (count < size / 38) font_.presets.emplace_back();  // The one that ends the list is missing.
   }
 
   void ReadInstruments(uint32_t size) {

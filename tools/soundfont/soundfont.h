@@ -39,6 +39,7 @@ struct Sample {
 
 /// The last preset and instrument of a file only end their lists.
 struct SoundFont {
+  bool is_cut_off = false;  ///< the file ended before its lists did
   std::string name;
   uint16_t major = 0, minor = 0;
   off_t sample_position = 0, info_position = 0;

@@ -39,10 +39,13 @@ std::string PresetList(const std::string& preset_headers, int last_generator = 1
 const std::string PRESETS = PresetHeader("Piano [soft]", 0, 0, 0) +
                             PresetHeader("{Drums\xE9}\t_45678901234", 5, 128, 1) +
                             PresetHeader("EOP", 255, 255, 1);
+const std::string CUT_OFF = "the soundfont file is cut off: there may be more presets\n";
 const std::string LISTED = "0 0 Piano (soft)\n128 5  Drums   _4567890123\n";
 
-std::string SoundFontOf(const std::string& lists) {
-  return Chunk("RIFF", "sfbk" + Chunk("LIST", "INFO" + Chunk("ifil", Word(2) + Word(1))) + lists);
+/// With a bank's name of three letters.
+std::string SoundFontOf(const std::string& lists, const std::string& padding = {'\0'}) {
+  const std::string info = Chunk("ifil", Word(2) + Word(1)) + Chunk("INAM", "abc") + padding;
+  return Chunk("RIFF", "sfbk" + Chunk("LIST", "INFO" + info) + lists);
 }
 
 }  // namespace
@@ -59,6 +62,12 @@ TEST(Bankdump, ListsPresets) {
   } cases[] = {
       {whole, "*** illegal id in level 0: junk    0\n" + LISTED, 0},
       {long_chunk, "*** illegal id in level 0: junk    0\n" + LISTED, 0},
+      {SoundFontOf(PresetList(PRESETS), ""), LISTED, 0},  // Some programs don't pad.
+      {SoundFontOf(Chunk("LIST", "sdta" + Chunk("smpl", "odd")) + '\0' + PresetList(PRESETS)),
+       LISTED, 0},
+      {whole.substr(0, whole.find("EOP")),
+       "*** illegal id in level 0: junk    0\n*** illegal bags / gens\n" + LISTED + CUT_OFF, 1},
+      {whole.substr(0, whole.find("samples!") + 7), "*** illegal bags / gens\n" + CUT_OFF, 1},
       // Bags and generators that the tables don't have.
       {SoundFontOf(PresetList(PresetHeader("a", 1, 2, 0) + PresetHeader("EOP", 0, 0, 9))),
        "illegal layer numbers 9\n2 1 a\n", 0},
