@@ -1,14 +1,68 @@
 #include "tools/sndedit/editor.h"
 
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
+#include <fstream>
+#include <limits>
 
 #include "basics/safe_file.h"
 #include "tools/common/program.h"
 
 namespace {
+
+/// A number of this machine in the byte order of a file with this format, and back.
+uint32_t file_order(uint32_t number, int format) {
+  const bool is_big = (format & SF_FORMAT_ENDMASK) == SF_ENDIAN_BIG;
+  return is_big ? GUINT32_TO_BE(number) : GUINT32_TO_LE(number);
+}
+
+/// The chunks of a WAV file that don't describe its samples: tags, cue points and so on.
+std::string read_further_chunks(const std::string& path, const SF_INFO& info) {
+  std::error_code error;
+  const auto end = static_cast<int64_t>(std::filesystem::file_size(path, error));
+  if (error) return "";
+  std::ifstream file(path, std::ios::binary);
+  file.seekg(12);
+  std::string chunks;
+  char header[8];
+  const auto is_printable = [](char letter) { return letter >= ' ' && letter <= '~'; };
+  while (file.read(header, sizeof header) && std::all_of(header, header + 4, is_printable)) {
+    uint32_t size;
+    std::memcpy(&size, header + 4, sizeof size);
+    size = file_order(size, info.format);
+    const std::string_view id(header, 4);
+    // Programs that were interrupted leave such sizes; the samples go to the file's end then.
+    if (size > end - file.tellg() || (id == "data" && size == 0 && info.frames > 0)) break;
+    if (id == "fmt " || id == "fact" || id == "PEAK" || id == "data") {
+      file.seekg(size, std::ios::cur);
+    } else {
+      chunks.append(header, sizeof header);
+      chunks.resize(chunks.size() + size);
+      file.read(&chunks[chunks.size() - size], size);
+      chunks.resize((chunks.size() + 1) / 2 * 2);
+    }
+    if (size % 2 == 1 && file.peek() == 0) file.ignore();  // Some programs don't pad.
+  }
+  return chunks;
+}
+
+/// Puts chunks behind those of a WAV file.
+void append_chunks(FileReplacement& file, const std::string& chunks, int format) {
+  const off_t end = lseek(file.descriptor(), 0, SEEK_END), size = end + end % 2 + chunks.size() - 8;
+  if (size > std::numeric_limits<uint32_t>::max()) {
+    return file.Fail(std::make_error_code(std::errc::file_too_large));
+  }
+  file.Write(std::string(end % 2, '\0') + chunks);
+  const uint32_t stored = file_order(static_cast<uint32_t>(size), format);
+  if (pwrite(file.descriptor(), &stored, sizeof stored, 4) != sizeof stored) {
+    file.Fail({errno, std::generic_category()});
+  }
+}
 
 /// Answers what went wrong; empty when all is written.
 std::string write_samples(const std::string& path, SF_INFO info,
@@ -23,13 +77,14 @@ std::string write_samples(const std::string& path, SF_INFO info,
   return error.empty() && close_error != 0 ? sf_error_number(close_error) : error;
 }
 
-/// The same, beside an old file and then over it.
+/// The same, beside an old file and then over it, with further chunks.
 std::string replace_samples(const std::string& path, SF_INFO info,
-                            const std::vector<float>& samples) {
+                            const std::vector<float>& samples, const std::string& chunks) {
   FileReplacement file(path);
   if (!file.error()) {
     std::string error = write_samples(file.path(), info, samples);
     if (!error.empty()) return error;
+    if (!chunks.empty()) append_chunks(file, chunks, info.format);
   }
   const std::error_code error = file.Commit();
   return error ? error.message() : "";
@@ -57,6 +112,7 @@ Sound::Sound(const std::string& path) {
     fail("%s: The file is damaged.\n", path.c_str());
   }
   sf_close(file);
+  further_chunks_ = read_further_chunks(path, info_);
 
   data_.format = {info_.channels, info_.samplerate};
   data_.frames = info_.frames;
@@ -78,7 +134,8 @@ void Sound::write(const std::string& path) const {
   std::error_code ignored;
   const auto status = std::filesystem::status(path, ignored);
   const bool is_device = exists(status) && !is_regular_file(status);
-  const std::string error = (is_device ? write_samples : replace_samples)(path, info_, samples_);
+  const std::string error = is_device ? write_samples(path, info_, samples_)
+                                      : replace_samples(path, info_, samples_, further_chunks_);
   if (!error.empty()) fail("%s: %s\n", path.c_str(), error.c_str());
 }
 

@@ -21,13 +21,14 @@ class Sound {
   Sample* sample() { return &sample_; }
   const SoundData& data() const { return data_; }
 
-  /// Samples are stored as in the file that it comes from; those that are too loud for it are
-  /// clipped. An old file stays until the new one is whole.
+  /// Samples are stored as in the file that it comes from, and its tags and cue points come along.
+  /// Samples that are too loud are clipped. An old file stays until the new one is whole.
   void write(const std::string& path) const;
 
  private:
   SF_INFO info_ = {};
   std::vector<float> samples_;
+  std::string further_chunks_;
   SoundData data_ = {};
   Sample sample_ = {};
 };

@@ -19,6 +19,7 @@ extern "C" {
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 
 #include "basics/number_text.h"
 #include "tools/common/program.h"
@@ -188,7 +189,13 @@ void print_element(int indent, const char* name, AVRational value) {
 }
 
 std::string tag(const AVFormatContext* film, const char* name) {
-  const AVDictionaryEntry* const entry = av_dict_get(film->metadata, name, nullptr, 0);
+  const AVDictionaryEntry* entry = av_dict_get(film->metadata, name, nullptr, 0);
+  // In Ogg files the streams have the film's tags; elsewhere a stream's title is that of a track.
+  if (film->iformat->name == std::string_view("ogg")) {
+    for (unsigned i = 0; !entry && i < film->nb_streams; ++i) {
+      entry = av_dict_get(film->streams[i]->metadata, name, nullptr, 0);
+    }
+  }
   return entry ? entry->value : "";
 }
 

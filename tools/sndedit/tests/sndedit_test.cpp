@@ -168,6 +168,34 @@ TEST(EditorShell, KeepsTheFilesFormat) {
                                           loudest, 0, -0.5, 0, loudest, 0));
 }
 
+TEST(EditorShell, KeepsTagsAndCuePoints) {
+  const house::ScratchFolder scratch;
+  for (const int order : {SF_ENDIAN_LITTLE, SF_ENDIAN_BIG}) {
+    // Three bytes of samples, and chunks on both sides of them.
+    const std::string path = WriteFile(scratch.path("file.wav"), 1, std::vector<float>(3), 8000,
+                                       SF_FORMAT_PCM_U8 | order);
+    std::string file = scratch.read("file.wav");
+    const auto chunk = [&](const std::string& id, const std::string& data) {
+      std::string size = {static_cast<char>(data.size()), 0, 0, 0};
+      if (order == SF_ENDIAN_BIG) std::reverse(size.begin(), size.end());
+      return id + size + data + std::string(data.size() % 2, '\0');
+    };
+    file.insert(file.find("data"), chunk("bext", "take"));
+    scratch.write("file.wav", file + chunk("fact", "four") + chunk("cue ", "odd") +
+                                  chunk("LIST", "INFO") + std::string(16, '\0'));
+    EXPECT_EQ(Shell("./Plugscan.so Swap " + path + " " + path).output, "");
+    const std::string written = scratch.read("file.wav");
+    const std::string further =
+        chunk("bext", "take") + chunk("cue ", "odd") + chunk("LIST", "INFO");
+    ASSERT_GT(written.size(), further.size());
+    EXPECT_EQ(written.substr(written.size() - further.size()), further);
+    std::string size = written.substr(4, 4);
+    if (order == SF_ENDIAN_BIG) std::reverse(size.begin(), size.end());
+    EXPECT_EQ(static_cast<uint8_t>(size[0]), written.size() - 8);
+    EXPECT_EQ(ReadFile(path).size(), 3u);
+  }
+}
+
 TEST(EditorShell, WhatGoesWrong) {
   const house::ScratchFolder scratch;
   const std::string in = WriteFile(scratch.path("in.wav"), 1, Count(100000));

@@ -116,6 +116,18 @@ TEST(VidlumeInfo, Reports) {
     EXPECT_THAT(xml, HasSubstr(text));
   }
 
+  // Ogg files keep their tags with a stream; elsewhere a stream's title is only that of a track.
+  for (const auto& [name, title] :
+       {std::pair("film.ogv", "<title>Film</title>"), std::pair("film.mkv", "<title></title>")}) {
+    const std::string path = scratch.path(name);
+    ASSERT_EQ(house::Run("ffmpeg -v error -f lavfi -i color=s=64x48:r=10 -t 1 -c:v libtheora "
+                         "-metadata:s:v title=Film " +
+                         path)
+                  .status,
+              0);
+    EXPECT_THAT(house::Run("vidlume-info " + path).output, HasSubstr(title));
+  }
+
   const std::string song = scratch.path("song.wav");
   house::Run("ffmpeg -v error -i " + quoted + " -vn " + song);
   EXPECT_EQ(house::Run("vidlume-info -v " + song + "; vidlume-info -c " + song).output, "");
