@@ -41,6 +41,7 @@ raw1394handle_t open_bus() {
         raw1394_get_generation(handle));
   if (raw1394_set_port(handle, 0) < 0) {
     std::perror("couldn't set port");
+    std::fputs("There is no FireWire card, or its driver (firewire-ohci) isn't loaded.\n", stderr);
     std::exit(1);
   }
   const int local = raw1394_get_local_id(handle) & 0x3F;
