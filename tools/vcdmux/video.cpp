@@ -18,8 +18,14 @@ enum { PICTURE = 0x00, SEQUENCE = 0xb3, EXTENSION = 0xb5, SEQUENCE_END = 0xb7, G
 VideoStream::VideoStream(const char* path)
     : input_(path, ("Error opening " + std::string(path) + "\nopen").c_str()), buffer_(BLOCK) {
   check_header();
+  rewind();
+}
+
+void VideoStream::rewind() {
   input_.rewind();
   begin_ = end_ = 0;
+  pictures_ = group_base_ = 0;
+  has_sequence_header_ = is_cut_off_ = false;
 }
 
 void VideoStream::check_header() {
@@ -118,16 +124,17 @@ bool VideoStream::read_picture(Picture& picture) {
   if (!fill(6) || here()[3] == SEQUENCE_END) return false;
   picture.decode_index = pictures_++;
   picture.display_index = group_base_ + (here()[4] << 2 | here()[5] >> 6);
-  const int type = here()[5] >> 3 & 7;
-  picture.is_reference = type == 1 || type == 2;
+  picture.type = here()[5] >> 3 & 7;
+  picture.size = 0;
 
   while (true) {
     pass(1, &picture.bytes);
-    if (!find_start_code(&picture.bytes)) {
-      std::fputs("Unexpected EOF in MPEG video stream\n", stderr);
-      return true;
-    }
-    switch (here()[3]) {
+    is_cut_off_ = !find_start_code(&picture.bytes);
+    const int code = is_cut_off_ ? int{SEQUENCE_END} : here()[3];
+    // What comes between is a part of the picture.
+    const bool ends_it = code == PICTURE || (code >= SEQUENCE && code != EXTENSION);
+    if (ends_it && picture.size == 0) picture.size = picture.bytes.size();
+    switch (code) {
       case PICTURE:
       case SEQUENCE_END:
         return true;

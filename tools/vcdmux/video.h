@@ -6,9 +6,10 @@
 
 struct Picture {
   std::vector<uint8_t> bytes;  ///< with the headers that stand between it and the next one
+  size_t size = 0;             ///< without these
   int64_t decode_index = 0;    ///< its place in the stream
   int64_t display_index = 0;   ///< its place on the screen
-  bool is_reference = false;   ///< I or P: decoded before it is seen
+  int type = 0;                ///< 1: I, 2: P, 3: B
 };
 
 /// A film's pictures, from a video stream of MPEG-1 or MPEG-2. Those of an interlaced one are taken
@@ -26,6 +27,10 @@ class VideoStream {
   /// Puts the next picture into `picture`, with a sequence header before each group of pictures;
   /// false when there is none.
   bool read_picture(Picture& picture);
+  /// Back to the first one.
+  void rewind();
+  /// The file ended within the picture that was read last.
+  bool is_cut_off() const { return is_cut_off_; }
 
  private:
   void check_header();
@@ -43,4 +48,5 @@ class VideoStream {
   int bit_rate_ = 0, ticks_ = 0, fields_ = 1;
   int64_t pictures_ = 0, group_base_ = 0;
   bool has_sequence_header_ = false;  // since the last group began
+  bool is_cut_off_ = false;
 };

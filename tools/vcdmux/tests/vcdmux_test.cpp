@@ -49,7 +49,8 @@ struct Streams {
   std::string video, sound;
   std::vector<std::vector<int64_t>> picture_times;  // presentation, and decoding when it differs
   std::vector<int64_t> sound_times;
-  std::string kinds;  // of each sector: a, v, p(adding), and e(nd)
+  std::vector<std::pair<int64_t, size_t>> deliveries;  // when a sector came, all film until then
+  std::string kinds;                                   // of each sector: a, v, p(adding), and e(nd)
 
   explicit Streams(const std::string& file) {
     int64_t clock = 0;
@@ -76,6 +77,7 @@ struct Streams {
         if (header == 5) picture_times.push_back({Time(data)});
         EXPECT_TRUE(header == 1 || picture_times.back().back() > clock);
         video.append(data + header, end);
+        deliveries.emplace_back(clock, video.size());
       } else {
         kinds += 'p';
       }
@@ -116,9 +118,46 @@ TEST(Vcdmux, EveryPictureInItsTime) {
   EXPECT_TRUE(streams.video == Sequence() + first + Sequence() + second + Sequence() + third + END);
   EXPECT_TRUE(Sound(5000).starts_with(streams.sound));
   EXPECT_EQ(streams.sound_times[0], 72000);
-  const std::vector<std::vector<int64_t>> times = {{72000, 72000}, {79200, 75600}, {75600},
-                                                   {86400, 82800}, {82800},        {90000, 90000}};
+  const std::vector<std::vector<int64_t>> times = {{72000, 68400}, {79200, 72000}, {75600},
+                                                   {86400, 79200}, {82800},        {90000, 86400}};
   EXPECT_EQ(streams.picture_times, times);
+}
+
+TEST(Vcdmux, KeepsToThePlayersBuffer) {
+  constexpr size_t BUFFER = 46 * 1024;
+  const struct {
+    int bit_rate;
+    size_t first, others;  // pictures of a group
+    size_t largest;        // that the buffer must hold
+  } cases[] = {
+      {2880, 30000, 4000, BUFFER},
+      {3750, 30000, 5500, BUFFER},  // without padding
+      {2880, 50000, 2200, 55000},   // too large a picture
+  };
+  for (const auto& [bit_rate, first, others, largest] : cases) {
+    const house::ScratchFolder scratch;
+    std::string film = Sequence(bit_rate);
+    std::vector<size_t> ends;
+    for (int i = 0; i < 300; ++i) {
+      const int place = i % 15;
+      film += place == 0 ? GROUP + PictureOf('I', 0, first) : PictureOf('P', place, others);
+      ends.push_back(film.size());
+    }
+    scratch.write("film", film + END);
+    scratch.write("sound", Sound(12 * 28000));
+    const auto outcome = house::Run("cd " + scratch.path() + "; vcdmux film sound out.mpg");
+    EXPECT_EQ(outcome.status, 0);
+    EXPECT_THAT(outcome.output, Not(HasSubstr("underrun")));
+
+    const Streams streams(scratch.read("out.mpg"));
+    size_t decoded = 0, complete = 0;
+    for (const auto& [clock, size] : streams.deliveries) {
+      while (decoded < ends.size() && streams.picture_times[decoded].back() < clock) ++decoded;
+      ASSERT_LE(size - (decoded == 0 ? 0 : ends[decoded - 1]), largest) << first << " at " << clock;
+      while (complete < ends.size() && ends[complete] <= size) ++complete;
+      ASSERT_LE(decoded, complete) << first << " at " << clock;
+    }
+  }
 }
 
 TEST(Vcdmux, OtherRatesAndFields) {
