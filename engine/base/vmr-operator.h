@@ -33,6 +33,10 @@ class OPERATOR : public DYNAMIC_OBJECT<float> {
   /// processes.
   virtual bool is_parameter_count(int) const { return false; }
 
+  /// Allocates now what set_parameter() will need for values up to this one, because within a
+  /// period it may not. Nothing else changes.
+  virtual void make_room(int /*param*/, float /*value*/) {}
+
   OPERATOR* clone() const override = 0;
   OPERATOR* new_instance() const override = 0;
 };

@@ -197,7 +197,8 @@ void EFFECT_COMPRESS::init(SAMPLE_BUFFER* sbuf) {
 
 void EFFECT_COMPRESS::process() {
   const double ratio = ratio_;
-  const float threshold = threshold_;
+  // Nearer to 0 the division by the last input would make noise of any sound.
+  const float threshold = std::max(0.005f, threshold_);
   for (int c = 0; c < bound_channels(); ++c) {
     CHANNEL last = channels_[c];
     std::span<float> channel = samples(c);

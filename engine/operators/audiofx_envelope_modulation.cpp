@@ -40,7 +40,7 @@ void EFFECT_TREMOLO::process() {
   for (int start = 0; start < length; start += kPart) {
     const int count = std::min(kPart, length - start);
     for (int n = 0; n < count; ++n) {
-      const double gain = 1 - depth + depth * std::fabs(std::sin(++frames_ * step));
+      const double gain = 1 - depth + depth * std::fabs(std::sin(phase_ += step));
       envelope[n] = std::max(gain, 0.0);
     }
     for (int c = 0; c < bound_channels(); ++c) {

@@ -21,7 +21,7 @@ class EFFECT_TREMOLO : public PARAMETERS<EFFECT_TREMOLO, EFFECT_ENV_MOD> {
  private:
   float frequency_ = 0.5;  // Hz: two beats are one period of the sine
   float depth_ = 1;
-  int64_t frames_ = 0;  // since construction
+  double phase_ = 0;  // of the latest sample
 };
 
 /// Silences the part of each period after the gate's open time.

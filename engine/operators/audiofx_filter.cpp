@@ -42,7 +42,44 @@ double CombGain(double radius, double delay) {
   return std::isfinite(gain) ? gain : 0;
 }
 
+/// For band filters: the damping that gives a width at a center, both as parts of the sample rate.
+double BandDamping(double center, double width) {
+  return 2 * std::tan(pi * width) / std::sin(2 * pi * center);
+}
+
+/// a / (1 + b1 z^-1 + b2 z^-2), which is a mix of all that a section with these poles offers.
+FILTER_SECTION Resonance(double a, double b1, double b2) {
+  const double at_zero = 1 + b1 + b2, at_half = 1 - b1 + b2;  // of the sample rate
+  const double g = std::sqrt(at_zero / at_half);
+  const double damping = 2 * (1 - b2) * g / at_zero;
+  const double level = a / at_zero;
+  const FILTER_SECTION::MIX mix = {.input = level * g * g,
+                                   .band = level * (2 * g / damping - g * g),
+                                   .low = level * (1 - g * g) / damping};
+  return {std::atan(g) / pi, damping, damping, mix};
+}
+
 }  // namespace
+
+/// With the bilinear transform, so a step of each integrator takes in half of what comes next.
+FILTER_SECTION::FILTER_SECTION(double frequency, double damping, double gain, const MIX& mix) {
+  const double g = std::tan(pi * frequency);
+  const double c = 1 / (1 + g * (g + damping));
+  // A strong input would fill the second integrator far beyond what is heard.
+  const double scale = std::max(gain, 1.0);
+  const double band_of[] = {g * c * gain, c, -g * c * scale};
+  const double low_of[] = {g * g * c * gain / scale, g * c / scale, 1 - g * g * c};
+
+  input_ = mix.input + mix.band * band_of[0] + mix.low * low_of[0];
+  band_ = mix.band * band_of[1] + mix.low * low_of[1];
+  low_ = mix.band * band_of[2] + mix.low * low_of[2];
+  input_to_band_ = 2 * band_of[0];
+  band_to_band_ = 2 * band_of[1] - 1;
+  low_to_band_ = 2 * band_of[2];
+  input_to_low_ = 2 * low_of[0];
+  band_to_low_ = 2 * low_of[1];
+  low_to_low_ = 2 * low_of[2] - 1;
+}
 
 void EFFECT_BW_FILTER::init(SAMPLE_BUFFER* sbuf) {
   bind(sbuf);
@@ -50,15 +87,9 @@ void EFFECT_BW_FILTER::init(SAMPLE_BUFFER* sbuf) {
 }
 
 void EFFECT_BW_FILTER::process() {
-  Run(*sbuf_repp, channels_,
-      [a0 = a0_, a1 = double{a1_}, a2 = double{a2_}, b0 = double{b0_}, b1 = double{b1_}](CHANNEL& c,
-                                                                                         float x) {
-        const float input = a0 * x + (a1 * c.x1 + a2 * c.x2);
-        // The latest output comes last, as the next sample waits for it.
-        const float y = flush_tiny(input - b1 * c.y2 - b0 * c.y1);
-        c = {x, c.x1, y, c.y1};
-        return y;
-      });
+  Run(*sbuf_repp, channels_, [section = section_](FILTER_SECTION::CHANNEL& c, float x) {
+    return flush_tiny(section.run(c, x));
+  });
 }
 
 std::span<const PARAMETER<EFFECT_LOWPASS>> EFFECT_LOWPASS::parameters() {
@@ -68,12 +99,7 @@ std::span<const PARAMETER<EFFECT_LOWPASS>> EFFECT_LOWPASS::parameters() {
 }
 
 void EFFECT_LOWPASS::design() {
-  const double k = 1 / std::tan(pi * relative(cutoff_));
-  a0_ = 1 / (1 + sqrt2 * k + k * k);
-  a1_ = 2 * a0_;
-  a2_ = a0_;
-  b0_ = 2 * (1 - k * k) * a0_;
-  b1_ = (1 - sqrt2 * k + k * k) * a0_;
+  section_ = FILTER_SECTION(relative(cutoff_), sqrt2, 1, {.low = 1});
 }
 
 std::span<const PARAMETER<EFFECT_HIGHPASS>> EFFECT_HIGHPASS::parameters() {
@@ -83,56 +109,57 @@ std::span<const PARAMETER<EFFECT_HIGHPASS>> EFFECT_HIGHPASS::parameters() {
 }
 
 void EFFECT_HIGHPASS::design() {
-  const double k = std::tan(pi * relative(cutoff_));
-  a0_ = 1 / (1 + sqrt2 * k + k * k);
-  a1_ = -2 * a0_;
-  a2_ = a0_;
-  b0_ = 2 * (k * k - 1) * a0_;
-  b1_ = (1 - sqrt2 * k + k * k) * a0_;
+  section_ = FILTER_SECTION(relative(cutoff_), sqrt2, 1, {.input = 1, .band = -sqrt2, .low = -1});
 }
 
-// For both band filters b0 follows from b1 as it was rounded: rounded for itself, it would make
-// some wide and low bands unstable.
+std::span<const PARAMETER<BAND_FILTER>> BAND_FILTER::parameters() {
+  static constexpr PARAMETER<BAND_FILTER> table[] = {
+      plain<&BAND_FILTER::center_, &BAND_FILTER::design>("center-freq"),
+      {"width", [](const BAND_FILTER& f) { return f.width_; },
+       [](BAND_FILTER& f, float value) {
+         f.width_ = value == 0 ? f.center_ * 0.5f : value;
+         f.design();
+       }},
+  };
+  return table;
+}
 
 void EFFECT_BANDPASS::design() {
-  const double k = 1 / std::tan(pi * relative(width_));
-  a0_ = 1 / (1 + k);
-  a2_ = -a0_;
-  b1_ = (k - 1) / (1 + k);
-  b0_ = -(1 + double{b1_}) * std::cos(2 * pi * relative(center_));
+  const double damping = BandDamping(relative(center_), relative(width_));
+  section_ = FILTER_SECTION(relative(center_), damping, damping, {.band = 1});
 }
 
 void EFFECT_BANDREJECT::design() {
-  const double k = std::tan(pi * relative(width_));
-  a0_ = 1 / (1 + k);
-  a2_ = a0_;
-  b1_ = (1 - k) / (1 + k);
-  b0_ = -(1 + double{b1_}) * std::cos(2 * pi * relative(center_));
-  a1_ = b0_;
+  const double damping = BandDamping(relative(center_), relative(width_));
+  section_ = FILTER_SECTION(relative(center_), damping, damping, {.input = 1, .band = -1});
 }
 
 void DELAY_FILTER::init(SAMPLE_BUFFER* sbuf) {
   bind(sbuf);
   lines_.resize(channels());
-  reserve();
+  reserve(delay_);
 }
 
 void DELAY_FILTER::set_delay(float samples) {
-  samples = std::max(0.0f, std::min<float>(samples, kLongestDelay));
+  samples = limited(samples);
   if (samples == delay_) return;
   delay_ = samples;
   for (DELAY_LINE<float>& line : lines_)
     if (line.size() > samples) line.cut(samples);
-  reserve();
+  reserve(delay_);
 }
 
-void DELAY_FILTER::reserve() {
-  for (DELAY_LINE<float>& line : lines_) line.reserve(length());
+void DELAY_FILTER::make_room(int param, float value) {
+  if (param == 1) reserve(limited(value));
+}
+
+void DELAY_FILTER::reserve(float delay) {
+  for (DELAY_LINE<float>& line : lines_) line.reserve(length(delay));
 }
 
 template <typename WORK>
 void DELAY_FILTER::for_each_line(WORK work) {
-  for (int c = 0; c < bound_channels(); ++c) work(lines_[c], length(), samples(c));
+  for (int c = 0; c < bound_channels(); ++c) work(lines_[c], length(delay_), samples(c));
 }
 
 std::span<const PARAMETER<EFFECT_COMB_FILTER>> EFFECT_COMB_FILTER::parameters() {
@@ -205,55 +232,24 @@ void EFFECT_ALLPASS_FILTER::process() {
   });
 }
 
-void EFFECT_RESONATOR::init(SAMPLE_BUFFER* sbuf) {
-  bind(sbuf);
-  channels_.resize(channels());
-}
-
 void EFFECT_RESONATOR::design() {
-  c1_ = std::exp(-2 * pi * relative(width_));
-  const double r = c1_;
-  c0_ = -4 * r / (1 + r) * std::cos(2 * pi * relative(center_));
-  gain_ = (1 - r) * std::sqrt(std::max(0.0, 1 - double{c0_} * c0_ / (4 * r)));
-}
-
-void EFFECT_RESONATOR::process() {
-  Run(*sbuf_repp, channels_,
-      [gain = double{gain_}, c0 = double{c0_}, c1 = double{c1_}](CHANNEL& c, float x) {
-        const float y = gain * x - c1 * c.y2 - c0 * c.y1;
-        c = {flush_tiny(y), c.y1};
-        return y;
-      });
-}
-
-void EFFECT_RESONANT_BANDPASS::init(SAMPLE_BUFFER* sbuf) {
-  bind(sbuf);
-  channels_.resize(channels());
+  const double r = std::exp(-2 * pi * relative(width_));
+  const double b1 = -4 * r / (1 + r) * std::cos(2 * pi * relative(center_));
+  section_ = Resonance((1 - r) * std::sqrt(std::max(0.0, 1 - b1 * b1 / (4 * r))), b1, r);
 }
 
 void EFFECT_RESONANT_BANDPASS::design() {
   const double r = std::max(0.0, 1 - pi * relative(width_));
   const double cosine = 2 * r / (1 + r * r) * std::cos(2 * pi * relative(center_));
-  radius_squared_ = r * r;
-  a_ = (1 - r * r) * std::sqrt(1 - cosine * cosine);
-  b_ = 2 * r * cosine;
-}
-
-void EFFECT_RESONANT_BANDPASS::process() {
-  Run(*sbuf_repp, channels_,
-      [a = a_, b = double{b_}, r2 = double{radius_squared_}](CHANNEL& c, float x) {
-        const float y = flush_tiny(a * x - r2 * c.y2 + b * c.y1);
-        c = {y, c.y1};
-        return y;
-      });
+  section_ = Resonance((1 - r * r) * std::sqrt(1 - cosine * cosine), -2 * r * cosine, r * r);
 }
 
 std::span<const PARAMETER<EFFECT_RESONANT_LOWPASS>> EFFECT_RESONANT_LOWPASS::parameters() {
   using E = EFFECT_RESONANT_LOWPASS;
   static constexpr PARAMETER<E> table[] = {
-      plain<&E::cutoff_, &E::recompute_sections>("cutoff-freq"),
-      plain<&E::resonance_, &E::recompute_sections>("resonance"),
-      plain<&E::gain_, &E::recompute_sections>("gain"),
+      plain<&E::cutoff_, &E::design>("cutoff-freq"),
+      plain<&E::resonance_, &E::design>("resonance"),
+      plain<&E::gain_, &E::design>("gain"),
   };
   return table;
 }
@@ -263,38 +259,19 @@ void EFFECT_RESONANT_LOWPASS::init(SAMPLE_BUFFER* sbuf) {
   channels_.resize(channels());
 }
 
-void EFFECT_RESONANT_LOWPASS::recompute_sections() {
-  if (cutoff_ == 0) cutoff_ = 0.1f;
-  k_ = gain_;
-  transform_section(0);
-  transform_section(1);
-}
-
-/// The analog section 1 / (1 + damping s + s^2), by the bilinear transform.
-void EFFECT_RESONANT_LOWPASS::transform_section(int section) {
+void EFFECT_RESONANT_LOWPASS::design() {
   static constexpr double kButterworth[] = {0.765367, 1.847759};
+  if (cutoff_ == 0) cutoff_ = 0.1f;
   const double resonance = std::max(0.01, std::min<double>(resonance_, 100));
-  const double damping = kButterworth[section] / resonance;
-  const double s = 1 / std::tan(pi * relative(cutoff_));
-  const double divisor = 1 + damping * s + s * s;
-  k_ = k_ / divisor;
-  sections_[section].b1 = (2 - 2 * s * s) / divisor;
-  sections_[section].b2 = (1 - damping * s + s * s) / divisor;
+  for (int i = 0; i < 2; ++i)
+    sections_[i] = FILTER_SECTION(relative(cutoff_), kButterworth[i] / resonance, 1, {.low = 1});
 }
 
 void EFFECT_RESONANT_LOWPASS::process() {
-  const double b1[] = {sections_[0].b1, sections_[1].b1};
-  const double b2[] = {sections_[0].b2, sections_[1].b2};
-  Run(*sbuf_repp, channels_, [=, k = k_](CHANNEL& c, float x) {
-    float sample = k * x;
-    for (int i = 0; i < 2; ++i) {
-      const float w = flush_tiny(sample - b2[i] * c.w2[i] - b1[i] * c.w1[i]);
-      sample = w + 2 * c.w1[i] + c.w2[i];
-      c.w2[i] = c.w1[i];
-      c.w1[i] = w;
-    }
-    return sample;
-  });
+  Run(*sbuf_repp, channels_,
+      [gain = gain_, first = sections_[0], second = sections_[1]](CHANNEL& c, float x) {
+        return flush_tiny(second.run(c.sections[1], first.run(c.sections[0], gain * x)));
+      });
 }
 
 std::span<const PARAMETER<EFFECT_LOWPASS_SIMPLE>> EFFECT_LOWPASS_SIMPLE::parameters() {

@@ -17,49 +17,47 @@ class EFFECT_FILTER : public EFFECT_BASE {
   }
 };
 
-/// What filters for a band of frequencies have in common. A width of 0 stands for half of the
-/// center frequency.
-template <typename BASE>
-class BAND_FILTER : public BASE {
+/// A second-order filter that may be retuned while it plays. It is made of two integrators, and
+/// what these hold stays on the scale of the sound, whatever the frequency: an old content never
+/// thumps.
+class FILTER_SECTION {
  public:
-  static std::span<const PARAMETER<BAND_FILTER>> parameters() {
-    static constexpr PARAMETER<BAND_FILTER> table[] = {
-        {"center-freq", [](const BAND_FILTER& f) { return f.center_; },
-         [](BAND_FILTER& f, float value) {
-           f.center_ = value;
-           f.design();
-         }},
-        {"width", [](const BAND_FILTER& f) { return f.width_; },
-         [](BAND_FILTER& f, float value) {
-           f.width_ = value == 0 ? f.center_ * 0.5f : value;
-           f.design();
-         }},
-    };
-    return table;
+  /// How much of each is heard.
+  struct MIX {
+    double input = 0, band = 0, low = 0;
+  };
+  struct CHANNEL {
+    double band = 0, low = 0;
+  };
+
+  FILTER_SECTION() = default;
+  /// The frequency is a part of the sample rate. `gain` comes before the integrators.
+  FILTER_SECTION(double frequency, double damping, double gain, const MIX& mix);
+
+  double run(CHANNEL& now, double input) const {
+    const double output = input_ * input + band_ * now.band + low_ * now.low;
+    now = {input_to_band_ * input + band_to_band_ * now.band + low_to_band_ * now.low,
+           input_to_low_ * input + band_to_low_ * now.band + low_to_low_ * now.low};
+    return output;
   }
 
- protected:
-  /// Computes the coefficients.
-  virtual void design() = 0;
-
-  float center_ = 1, width_ = 1;  // Hz
+ private:
+  double input_ = 0, band_ = 0, low_ = 0;  // to the output
+  double input_to_band_ = 0, band_to_band_ = 0, low_to_band_ = 0;
+  double input_to_low_ = 0, band_to_low_ = 0, low_to_low_ = 0;
 };
 
-/// A second-order section: y = a0 x + a1 x' + a2 x'' - b0 y' - b1 y''.
+/// One section.
 class EFFECT_BW_FILTER : public EFFECT_FILTER {
  public:
   void init(SAMPLE_BUFFER* sbuf) override;
   void process() override;
 
  protected:
-  float a0_ = 0, a1_ = 0, a2_ = 0;
-  float b0_ = 0, b1_ = 0;
+  FILTER_SECTION section_;
 
  private:
-  struct CHANNEL {
-    double x1 = 0, x2 = 0, y1 = 0, y2 = 0;
-  };
-  std::vector<CHANNEL> channels_;
+  std::vector<FILTER_SECTION::CHANNEL> channels_;
 };
 
 class EFFECT_LOWPASS : public PARAMETERS<EFFECT_LOWPASS, EFFECT_BW_FILTER> {
@@ -86,7 +84,20 @@ class EFFECT_HIGHPASS : public PARAMETERS<EFFECT_HIGHPASS, EFFECT_BW_FILTER> {
   float cutoff_ = 0;
 };
 
-class EFFECT_BANDPASS : public PARAMETERS<EFFECT_BANDPASS, BAND_FILTER<EFFECT_BW_FILTER>> {
+/// What filters for a band of frequencies have in common. A width of 0 stands for half of the
+/// center frequency.
+class BAND_FILTER : public EFFECT_BW_FILTER {
+ public:
+  static std::span<const PARAMETER<BAND_FILTER>> parameters();
+
+ protected:
+  /// Makes the section.
+  virtual void design() = 0;
+
+  float center_ = 1, width_ = 1;  // Hz
+};
+
+class EFFECT_BANDPASS : public PARAMETERS<EFFECT_BANDPASS, BAND_FILTER> {
  public:
   explicit EFFECT_BANDPASS(float center = 1000, float width = 1000) {
     set_parameters({center, width});
@@ -97,7 +108,7 @@ class EFFECT_BANDPASS : public PARAMETERS<EFFECT_BANDPASS, BAND_FILTER<EFFECT_BW
   void design() override;
 };
 
-class EFFECT_BANDREJECT : public PARAMETERS<EFFECT_BANDREJECT, BAND_FILTER<EFFECT_BW_FILTER>> {
+class EFFECT_BANDREJECT : public PARAMETERS<EFFECT_BANDREJECT, BAND_FILTER> {
  public:
   explicit EFFECT_BANDREJECT(float center = 1000, float width = 1000) {
     set_parameters({center, width});
@@ -113,6 +124,7 @@ class EFFECT_BANDREJECT : public PARAMETERS<EFFECT_BANDREJECT, BAND_FILTER<EFFEC
 class DELAY_FILTER : public EFFECT_FILTER {
  public:
   void init(SAMPLE_BUFFER* sbuf) override;
+  void make_room(int param, float value) override;
 
  protected:
   float delay() const { return delay_; }
@@ -122,9 +134,12 @@ class DELAY_FILTER : public EFFECT_FILTER {
   void for_each_line(WORK work);
 
  private:
+  static float limited(float delay) {
+    return std::max(0.0f, std::min<float>(delay, kLongestDelay));
+  }
   /// A delay with a fraction is rounded up.
-  size_t length() const { return std::max<size_t>(1, std::ceil(delay_)); }
-  void reserve();
+  static size_t length(float delay) { return std::max<size_t>(1, std::ceil(delay)); }
+  void reserve(float delay);
 
   float delay_ = 0;
   std::vector<DELAY_LINE<float>> lines_;
@@ -134,7 +149,7 @@ class DELAY_FILTER : public EFFECT_FILTER {
 /// works like the nearest of these.
 class EFFECT_COMB_FILTER : public PARAMETERS<EFFECT_COMB_FILTER, DELAY_FILTER> {
  public:
-  explicit EFFECT_COMB_FILTER(int delay = 1, float radius = 1) {
+  explicit EFFECT_COMB_FILTER(int delay = 100, float radius = 0.99) {
     set_parameters({static_cast<float>(delay), radius});
   }
   static std::span<const PARAMETER<EFFECT_COMB_FILTER>> parameters();
@@ -170,45 +185,26 @@ class EFFECT_ALLPASS_FILTER : public PARAMETERS<EFFECT_ALLPASS_FILTER, DELAY_FIL
   float feedback_ = 0;
 };
 
-class EFFECT_RESONATOR : public PARAMETERS<EFFECT_RESONATOR, BAND_FILTER<EFFECT_FILTER>> {
+class EFFECT_RESONATOR : public PARAMETERS<EFFECT_RESONATOR, BAND_FILTER> {
  public:
   explicit EFFECT_RESONATOR(float center = 1000, float width = 1000) {
     set_parameters({center, width});
   }
   std::string name() const override { return "Resonator filter"; }
-  void init(SAMPLE_BUFFER* sbuf) override;
-  void process() override;
 
  private:
-  struct CHANNEL {
-    double y1 = 0, y2 = 0;
-  };
   void design() override;
-
-  float gain_ = 0;
-  float c0_ = 0, c1_ = 0;
-  std::vector<CHANNEL> channels_;
 };
 
-class EFFECT_RESONANT_BANDPASS
-    : public PARAMETERS<EFFECT_RESONANT_BANDPASS, BAND_FILTER<EFFECT_FILTER>> {
+class EFFECT_RESONANT_BANDPASS : public PARAMETERS<EFFECT_RESONANT_BANDPASS, BAND_FILTER> {
  public:
   explicit EFFECT_RESONANT_BANDPASS(float center = 1000, float width = 1000) {
     set_parameters({center, width});
   }
   std::string name() const override { return "Resonant bandpass filter"; }
-  void init(SAMPLE_BUFFER* sbuf) override;
-  void process() override;
 
  private:
-  struct CHANNEL {
-    double y1 = 0, y2 = 0;
-  };
   void design() override;
-
-  float a_ = 0, b_ = 0;
-  float radius_squared_ = 0;  // of the poles
-  std::vector<CHANNEL> channels_;
 };
 
 /// Fourth order: two sections in a row.
@@ -223,19 +219,13 @@ class EFFECT_RESONANT_LOWPASS : public PARAMETERS<EFFECT_RESONANT_LOWPASS, EFFEC
   void process() override;
 
  private:
-  /// (1 + 2 z^-1 + z^-2) / (1 + b1 z^-1 + b2 z^-2)
-  struct SECTION {
-    float b1 = 0, b2 = 0;
-  };
   struct CHANNEL {
-    double w1[2] = {}, w2[2] = {};
+    FILTER_SECTION::CHANNEL sections[2];
   };
-  void recompute_sections();
-  void transform_section(int section);
+  void design();
 
   float cutoff_ = 1000, resonance_ = 1, gain_ = 1;
-  float k_ = 0;  // the gain before the sections
-  SECTION sections_[2];
+  FILTER_SECTION sections_[2];
   std::vector<CHANNEL> channels_;
 };
 

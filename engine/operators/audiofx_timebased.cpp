@@ -4,6 +4,7 @@
 #include <random>
 
 #include "base/hxu_utils.h"
+#include "base/sample-conversion.h"
 #include "base/vmr-logger.h"
 
 namespace {
@@ -17,6 +18,7 @@ constexpr size_t kLineMemory = size_t{1} << 25;
 
 /// How many samples an EFFECT_MULTITAP_DELAY works on at a time.
 constexpr size_t kTapBlock = 256;
+constexpr size_t RingLength(size_t delay, int count) { return delay * count + kTapBlock; }
 
 constexpr PARAMETER_RANGE DelayTime(float ms) { return {.default_value = ms, .lower = 0}; }
 constexpr PARAMETER_RANGE kPercent = {.default_value = 50, .lower = 0, .upper = 100};
@@ -28,6 +30,15 @@ int DelayCount(float value) { return std::clamp(whole_number(value), 1, kMostDel
 
 /// How many samples a line must hold to delay by that many.
 size_t LineLength(double samples) { return std::max<size_t>(1, std::ceil(samples)); }
+
+/// The same for the n-th echo of an EFFECT_DELAY, counted from 0.
+size_t TapLength(double samples, int n) { return LineLength((n + 1) * samples); }
+
+/// What is fed back.
+float Stored(float sample) { return finite_sample(flush_tiny(sample)); }
+
+/// Beyond 1 the line would grow without end.
+float StableFeedback(float feedback) { return std::clamp(feedback, -1.0f, 1.0f); }
 
 /// For a new delay time: keeps the oldest samples.
 template <typename T>
@@ -83,25 +94,34 @@ void EFFECT_DELAY::set_number_of_delays(float count) {
   prepare_lines();
 }
 
-size_t EFFECT_DELAY::length(int n) const { return LineLength((n + 1) * double{dtime_}); }
+void EFFECT_DELAY::make_room(int param, float value) {
+  if (param == 1) reserve(in_samples(value), number_of_delays_);
+  if (param == 3) reserve(dtime_, DelayCount(value));
+}
+
+int EFFECT_DELAY::reserve(float delay_time, int number_of_delays) {
+  if (!sbuf_repp) return 0;
+  int count = 0;
+  for (size_t total = 0; count < number_of_delays; ++count)
+    if ((total += TapLength(delay_time, count)) > kLineMemory) break;
+  for (auto& lines : lines_) {
+    if (static_cast<int>(lines.size()) < count) lines.resize(count);
+    for (int n = 0; n < count; ++n) lines[n].reserve(TapLength(delay_time, n));
+  }
+  return count;
+}
 
 void EFFECT_DELAY::prepare_lines() {
-  if (!sbuf_repp) return;
-  int count = 0;
-  for (size_t total = 0; count < number_of_delays_; ++count)
-    if ((total += length(count)) > kLineMemory) break;
-  for (auto& lines : lines_) {
-    lines.resize(count);
-    for (int n = 0; n < count; ++n) lines[n].reserve(length(n));
-  }
+  taps_ = reserve(dtime_, number_of_delays_);
+  for (auto& lines : lines_)
+    for (size_t n = taps_; n < lines.size(); ++n) lines[n].cut(0);
 }
 
 void EFFECT_DELAY::init(SAMPLE_BUFFER* sbuf) {
   EFFECT_BASE::init(sbuf);
   prepare_lines();
-  const int count = lines_[0].size();
-  if (count < number_of_delays_)
-    Log(VMR_LOGGER::INFO, "(audiofx_timebased) WARNING! Memory for only ", count, " of ",
+  if (taps_ < number_of_delays_)
+    Log(VMR_LOGGER::INFO, "(audiofx_timebased) WARNING! Memory for only ", taps_, " of ",
         number_of_delays_, " delays; the others are silent.");
 }
 
@@ -115,14 +135,14 @@ void EFFECT_DELAY::process() {
     const int count = std::min(kBlock, length - start);
     float echoes[2][kBlock] = {};
     double gain = 1;
-    for (size_t tap = 0; tap < lines_[0].size(); ++tap) {
+    for (int tap = 0; tap < taps_; ++tap) {
       gain *= feedback_;
       const float weight = gain / number_of_delays_ * (mode == 2 ? 0.5 : 1);
       for (int c = 0; c < 2; ++c) {
         const int side = mode == 0 ? c : mode == 1 ? 1 - c : tap % 2;
         const float* const input = channels[c].data() + start;
         float* const sum = echoes[side];
-        lines_[c][tap].run(this->length(tap), count, [=](size_t n, float oldest) {
+        lines_[c][tap].run(TapLength(dtime_, tap), count, [=](size_t n, float oldest) {
           sum[n] += weight * oldest;
           return input[n];
         });
@@ -148,9 +168,19 @@ std::span<const PARAMETER<EFFECT_MULTITAP_DELAY>> EFFECT_MULTITAP_DELAY::paramet
   return table;
 }
 
+int EFFECT_MULTITAP_DELAY::in_samples(float delay_time, int number_of_delays) const {
+  return std::min<int>(EFFECT_TIME_BASED::in_samples(delay_time), kLongestDelay / number_of_delays);
+}
+
+void EFFECT_MULTITAP_DELAY::make_room(int param, float value) {
+  const float delay_time = param == 1 ? value : delay_time_;
+  const int count = param == 2 ? DelayCount(value) : number_of_delays_;
+  for (auto& ring : rings_) ring.reserve(RingLength(in_samples(delay_time, count), count));
+}
+
 void EFFECT_MULTITAP_DELAY::change(float delay_time, int number_of_delays) {
   delay_time_ = delay_time;
-  const int samples = std::min<int>(in_samples(delay_time), kLongestDelay / number_of_delays);
+  const int samples = in_samples(delay_time, number_of_delays);
   if (samples == dtime_ && number_of_delays == number_of_delays_) return;
   dtime_ = samples;
   number_of_delays_ = number_of_delays;
@@ -165,7 +195,7 @@ void EFFECT_MULTITAP_DELAY::init(SAMPLE_BUFFER* sbuf) {
 
 void EFFECT_MULTITAP_DELAY::reset() {
   // Rings never shrink, and all have the same size.
-  size_t length = size_t{1} * dtime_ * number_of_delays_ + kTapBlock;
+  size_t length = RingLength(dtime_, number_of_delays_);
   if (!rings_.empty()) length = std::max(length, rings_[0].size());
   for (auto& ring : rings_) ring.resize(length);
   position_ = 0;
@@ -218,6 +248,11 @@ void ONE_LINE_EFFECT<T>::set_delay_time(float milliseconds) {
 }
 
 template <typename T>
+void ONE_LINE_EFFECT<T>::make_room(int param, float value) {
+  if (param == 1) line_.reserve(LineLength(in_samples(value)));
+}
+
+template <typename T>
 void ONE_LINE_EFFECT<T>::init(SAMPLE_BUFFER* sbuf) {
   EFFECT_BASE::init(sbuf);
   line_.reserve(LineLength(dtime_));
@@ -262,11 +297,11 @@ void EFFECT_REVERB::process() {
   if (sbuf_repp->number_of_channels() < 2) return;
   float* const left = samples(0).data();
   float* const right = samples(1).data();
-  const float feedback = feedback_, dry = 1 - feedback_;
+  const float feedback = StableFeedback(feedback_), dry = 1 - feedback;
   const bool crossed = surround_mode_ != 0;
   line_.run(LineLength(dtime_), samples(0).size(), [=](size_t n, STEREO_SAMPLE oldest) {
-    left[n] = flush_tiny(dry * left[n] + feedback * (crossed ? oldest.right : oldest.left));
-    right[n] = flush_tiny(dry * right[n] + feedback * (crossed ? oldest.left : oldest.right));
+    left[n] = Stored(dry * left[n] + feedback * (crossed ? oldest.right : oldest.left));
+    right[n] = Stored(dry * right[n] + feedback * (crossed ? oldest.left : oldest.right));
     return STEREO_SAMPLE{left[n], right[n]};
   });
 }
@@ -292,9 +327,18 @@ EFFECT_MODULATING_DELAY::EFFECT_MODULATING_DELAY(float delay_time, int variance,
   for (int n = 0; n < 4; ++n) parameters()[n].set(*this, values[n]);
 }
 
+int EFFECT_MODULATING_DELAY::in_samples(float milliseconds) const {
+  return std::clamp<int>(EFFECT_TIME_BASED::in_samples(milliseconds), 1, kLongestDelay / 2);
+}
+
+void EFFECT_MODULATING_DELAY::make_room(int param, float value) {
+  if (param != 1) return;
+  for (RING& ring : rings_) ring.samples.reserve(size_t{2} * in_samples(value));
+}
+
 void EFFECT_MODULATING_DELAY::set_delay_time(float milliseconds) {
   delay_time_ = milliseconds;
-  const int samples = std::clamp<int>(in_samples(milliseconds), 1, kLongestDelay / 2);
+  const int samples = in_samples(milliseconds);
   if (samples == dtime_) return;
   dtime_ = samples;
   reset();
@@ -358,8 +402,9 @@ void EFFECT_MODULATING_DELAY::modulate(WORK work) {
 }
 
 void EFFECT_FLANGER::process() {
-  modulate([feedback = feedback_, dry = 1 - feedback_](float& x, float delayed, float& place) {
-    place = x = flush_tiny(dry * x + feedback * delayed);
+  const float feedback = StableFeedback(feedback_), dry = 1 - feedback;
+  modulate([=](float& x, float delayed, float& place) {
+    place = x = Stored(dry * x + feedback * delayed);
   });
 }
 
@@ -371,26 +416,31 @@ void EFFECT_CHORUS::process() {
 }
 
 void EFFECT_PHASER::process() {
-  modulate([feedback = feedback_, dry = 1 - feedback_](float& x, float delayed, float& place) {
-    place = x = flush_tiny(dry * x - feedback * delayed);
+  const float feedback = StableFeedback(feedback_), dry = 1 - feedback;
+  modulate([=](float& x, float delayed, float& place) {
+    place = x = Stored(dry * x - feedback * delayed);
   });
 }
 
 std::span<const PARAMETER<ADVANCED_REVERB>> ADVANCED_REVERB::parameters() {
   using E = ADVANCED_REVERB;
   static constexpr PARAMETER<E> table[] = {
-      plain<&E::room_size_, &E::compute_taps>("Room-size",
-                                              PARAMETER_RANGE{.default_value = 10, .lower = 0}),
-      {"feedback-%", [](const E& e) { return static_cast<float>(e.feedback_ * 100.0); },
-       [](E& e, float value) {
-         // With less the gains of the taps would grow from one to the next.
-         e.feedback_ = std::max(0.001, value * 0.01);
-         e.compute_taps();
-       },
-       kPercent},
+      {"Room-size", [](const E& e) { return e.room_size_; },
+       [](E& e, float value) { e.change(value, e.feedback_); },
+       PARAMETER_RANGE{.default_value = 10, .lower = 0}},
+      // With less the gains of the taps would grow from one to the next.
+      {"feedback-%", [](const E& e) { return e.feedback_; },
+       [](E& e, float value) { e.change(e.room_size_, std::max(0.1f, value)); }, kPercent},
       percent<&E::wet_>("wet-%", kPercent),
   };
   return table;
+}
+
+void ADVANCED_REVERB::change(float room_size, float feedback) {
+  if (room_size == room_size_ && feedback == feedback_) return;
+  room_size_ = room_size;
+  feedback_ = feedback;
+  compute_taps();
 }
 
 void ADVANCED_REVERB::compute_taps() {
@@ -407,7 +457,7 @@ void ADVANCED_REVERB::compute_taps() {
       channel.gains[tap] = gain;
       channel.shortest = std::min(channel.shortest, std::max(1, delay));
       delay = (delay + (random() & 511)) % kRing;
-      gain *= 1 - 0.001f / feedback_;
+      gain *= 1 - 0.1f / feedback_;
     }
   }
 }

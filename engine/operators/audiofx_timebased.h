@@ -34,13 +34,13 @@ class EFFECT_DELAY : public PARAMETERS<EFFECT_DELAY, EFFECT_TIME_BASED> {
   void init(SAMPLE_BUFFER* sbuf) override;
   void process() override;
   int output_channels(int) const override { return 2; }
+  void make_room(int param, float value) override;
 
  private:
   void set_delay_time(float milliseconds);
   void set_number_of_delays(float count);
-  /// In samples, for the n-th delay counted from 0.
-  size_t length(int n) const;
-  /// Makes the delay lines that there must be.
+  /// Makes the lines for so many delays. Answers how many of them fit into the memory limit.
+  int reserve(float delay_time, int number_of_delays);
   void prepare_lines();
 
   float delay_time_ = 0;  // ms
@@ -51,7 +51,8 @@ class EFFECT_DELAY : public PARAMETERS<EFFECT_DELAY, EFFECT_TIME_BASED> {
   int number_of_delays_ = 1;
   float mix_ = 0;
   float feedback_ = 1;
-  /// Left and right, one for each delay that fits into the memory limit.
+  int taps_ = 0;  // the delays that sound
+  /// Left and right, one for each tap; those behind them are empty.
   std::vector<DELAY_LINE<float>> lines_[2];
 };
 
@@ -66,8 +67,10 @@ class EFFECT_MULTITAP_DELAY : public PARAMETERS<EFFECT_MULTITAP_DELAY, EFFECT_TI
   std::string name() const override { return "Multitap delay"; }
   void init(SAMPLE_BUFFER* sbuf) override;
   void process() override;
+  void make_room(int param, float value) override;
 
  private:
+  int in_samples(float delay_time, int number_of_delays) const;
   /// Starts again from silence.
   void reset();
   void change(float delay_time, int number_of_delays);
@@ -87,6 +90,7 @@ class ONE_LINE_EFFECT : public EFFECT_TIME_BASED {
  public:
   void init(SAMPLE_BUFFER* sbuf) override;
   int output_channels(int) const override { return 2; }
+  void make_room(int param, float value) override;
 
  protected:
   void set_delay_time(float milliseconds);
@@ -136,6 +140,7 @@ class EFFECT_MODULATING_DELAY : public EFFECT_TIME_BASED {
 
   void init(SAMPLE_BUFFER* sbuf) override;
   void set_samples_per_second(int rate) override;
+  void make_room(int param, float value) override;
 
  protected:
   /// Calls work(sample, delayed, place) for all samples. `place` in the line is for what shall be
@@ -152,6 +157,8 @@ class EFFECT_MODULATING_DELAY : public EFFECT_TIME_BASED {
     size_t position = 0;
     bool filled = false;
   };
+  /// Half of the line.
+  int in_samples(float milliseconds) const;
   void set_delay_time(float milliseconds);
   void reset();
 
@@ -214,12 +221,13 @@ class ADVANCED_REVERB : public PARAMETERS<ADVANCED_REVERB, EFFECT_TIME_BASED> {
     int position = 0;
     float lowpass = 0, average = 0;
   };
+  void change(float room_size, float feedback);
   void compute_taps();
   /// At most kBlock samples, and no more than the shortest delay.
   void process_block(CHANNEL& channel, std::span<float> samples) const;
 
   float room_size_ = 0;
-  float feedback_ = 0;
+  float feedback_ = 0;  // percent
   float wet_ = 0;
   std::vector<CHANNEL> channels_;
 };

@@ -74,9 +74,7 @@ void GENERIC_CONTROLLER::init() {
   source_->init();
   const float value = target_->get_parameter(target_parameter_);
   source_->set_initial_value(static_cast<float>((value - range_low_) / (range_high_ - range_low_)));
-  // A delay makes room for its longest time now: within a period it may not allocate.
-  target_->set_parameter(target_parameter_, static_cast<float>(std::max(range_low_, range_high_)));
-  target_->set_parameter(target_parameter_, value);
+  target_->make_room(target_parameter_, static_cast<float>(std::max(range_low_, range_high_)));
 }
 
 double GENERIC_CONTROLLER::value() {

@@ -1,5 +1,9 @@
 #include "operators/linear-envelope.h"
 
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
 #include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
 
@@ -17,18 +21,23 @@ void LINEAR_ENVELOPE::set_length(float seconds) {
   length_ = seconds;
   set_length_in_seconds(seconds);
   set_position_in_samples(0);
-  value_ = 0;
+  value_ = 1;
 }
 
 void LINEAR_ENVELOPE::init() {
+  period_ = most_samples;
   Log(VMR_LOGGER::OBJECTS, "Fade-in enveloped initialized; length ", length_, " seconds.");
 }
 
 double LINEAR_ENVELOPE::value() {
+  const int64_t position = position_in_samples();
+  const int64_t step = std::abs(position - std::exchange(last_position_, position));
+  if (step > 0) period_ = std::min(period_, step);
+
   const auto now = static_cast<float>(position_in_seconds());
-  if (length_ <= 0)
-    value_ = 1;
-  else if (now <= length_)
+  if (length_ > 0 && now <= length_)
     value_ = now / length_;
+  else if (step > std::min(period_, length_in_samples()))
+    value_ = 1;
   return value_;
 }

@@ -3,7 +3,8 @@
 #include "operators/controller-source.h"
 #include "operators/parameter-table.h"
 
-/// Rises from 0 to 1. After its end it stays at the last value from before.
+/// Rises from 0 to 1. Where its end lies within a period it stays at the value from before; who
+/// jumps behind the end, or goes over the whole rise in one period, finds 1.
 class LINEAR_ENVELOPE : public PARAMETERS<LINEAR_ENVELOPE, CONTROLLER_SOURCE> {
  public:
   LINEAR_ENVELOPE() { set_length(0); }
@@ -19,4 +20,7 @@ class LINEAR_ENVELOPE : public PARAMETERS<LINEAR_ENVELOPE, CONTROLLER_SOURCE> {
 
   float length_ = 0;  // seconds, as it was given
   float value_ = 0;
+  // Samples.
+  int64_t last_position_ = 0;
+  int64_t period_ = most_samples;  // the shortest step since init()
 };

@@ -1,14 +1,12 @@
 #include "operators/midi-cc.h"
 
 #include "audioio/midi-server.h"
-#include "base/dbc.h"
 #include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
 
 namespace {
 
-constexpr char kUnit[] = "midi-cc";
-constexpr MODULE_LOG Log(kUnit);
+constexpr MODULE_LOG Log("midi-cc");
 
 }  // namespace
 
@@ -65,8 +63,7 @@ void MIDI_CONTROLLER::register_value() {
 }
 
 double MIDI_CONTROLLER::value() {
-  DBC_REQUIRE(server() != nullptr, "server() != 0");
-  if (!server()) return value_;
+  if (!server()) return value_;  // a preset's controllers get it after they were made
   if (registration_pending_) register_value();
   return server()->last_controller_value(channel_, controller_) / 127.0;
 }

@@ -193,6 +193,11 @@ void PRESET::describe_parameter(int param, PARAMETER_INFO* info) const {
   if (param >= 1 && param <= static_cast<int>(param_infos_.size())) *info = param_infos_[param - 1];
 }
 
+void PRESET::make_room(int param, float value) {
+  if (param < 1 || param > static_cast<int>(slaves_.size())) return;
+  for (const Slave& slave : slaves_[param - 1]) slave.object->make_room(slave.param, value);
+}
+
 PRESET* PRESET::clone() const {
   auto copy = std::make_unique<PRESET>(definition_);
   copy_parameters_to(*copy);

@@ -88,6 +88,11 @@ TEST(Effects, ChangeEachSampleAsTheirFormulaSays) {
        {6, 10},
        {{0.5, 0.9, 0.05, -0.05}},
        {{0.5, 0.7, 0.05, -0.05}}},
+      {"compress from 0.5 % at least",
+       New<EFFECT_COMPRESS>,
+       {6, 0},
+       {{0.001, -0.004, 0.004, 0.5, 0.9}},
+       {{0.001, -0.004, 0.004, 0.252, 0.3528}}},
       {"compress after silence", New<EFFECT_COMPRESS>, {6, 10}, {{0, 0.8}}, {{0, 0.4}}},
   };
   for (const auto& [title, make, parameters, input, output] : cases) {
@@ -410,6 +415,12 @@ TEST(Tremolo, FollowsItsClockForHours) {
   for (int second = 1; second < 600; ++second) late = chain.Process(period);
   for (int n = 0; n < 44100; n += 100)
     ASSERT_NEAR(late[0][n], gain(599.0 * 44100 + n + 1), 1e-3) << n;
+
+  // Another speed goes on from there.
+  const float last = late[0].back();
+  chain.effect().set_parameter(1, 97.13);
+  EXPECT_NEAR(chain.Process({{1}})[0][0], last, 1e-3);
+  chain.effect().set_parameter(1, 90);
 
   LOG log(VMR_LOGGER::INFO);
   chain.effect().set_parameter(1, 0);

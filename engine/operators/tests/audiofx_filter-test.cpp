@@ -184,6 +184,33 @@ TEST(Filters, RecoverFromAnyFrequencyAndWidth) {
   }
 }
 
+/// What is still inside belongs to another frequency and width.
+TEST(Filters, DontThumpWhenTheyAreSwept) {
+  std::vector<float> tone(kRate / 2);
+  for (size_t n = 0; n < tone.size(); ++n) tone[n] = std::sin(2 * pi * 110 * n / kRate);
+  for (const MAKE& make :
+       {MAKE(New<EFFECT_LOWPASS>), MAKE(New<EFFECT_HIGHPASS>), MAKE(New<EFFECT_RESONANT_LOWPASS>),
+        MAKE(New<EFFECT_BANDPASS>), MAKE(New<EFFECT_BANDREJECT>), MAKE(New<EFFECT_RESONATOR>),
+        MAKE(New<EFFECT_RESONANT_BANDPASS>)}) {
+    const bool has_width = make()->number_of_params() == 2;
+    const std::vector<float> widths = has_width ? std::vector<float>{1, 10000} : std::vector{1.0f};
+    for (const float from : {0, 110, 10000})
+      for (const float old_width : widths)
+        for (const float to : {0, 110, 10000})
+          for (const float width : widths) {
+            CHAIN_OF_ONE chain(make(), kRate, {from, old_width, 1});
+            chain.Process({tone});
+            chain.effect().set_parameter(1, to);
+            chain.effect().set_parameter(2, width);
+            const std::vector<float> output = chain.Process({tone})[0];
+            const auto [low, high] = std::ranges::minmax(output);
+            ASSERT_LT(std::max(-low, high), 2.2)
+                << chain.effect().name() << " from " << from << ", " << old_width << " to " << to
+                << ", " << width;
+          }
+  }
+}
+
 TEST(Filters, ReadBackWhatTheyUse) {
   const struct {
     MAKE make;

@@ -162,7 +162,8 @@ TEST(Delays, SurviveChannelsThatChangeAndParametersOfZero) {
   ExpectRobust(ADVANCED_REVERB());
 }
 
-TEST(Delays, SoundTheSameInPeriodsOfAnyLength) {
+/// A front end sends all values again when one has changed.
+TEST(Delays, SoundTheSameInPeriodsOfAnyLengthWithTheSameValues) {
   std::vector<std::unique_ptr<CHAIN_OPERATOR>> effects;
   effects.push_back(std::make_unique<EFFECT_DELAY>(3, 0, 5, 50, 90));
   effects.push_back(std::make_unique<EFFECT_MULTITAP_DELAY>(3, 5, 50));
@@ -180,10 +181,14 @@ TEST(Delays, SoundTheSameInPeriodsOfAnyLength) {
     effect->init(&buffer);
     const std::unique_ptr<CHAIN_OPERATOR> copy(effect->clone());
     const auto play = [&buffer](CHAIN_OPERATOR& played, const std::vector<int>& lengths) {
+      std::vector<float> values;
+      for (int n = 1; n <= played.number_of_params(); ++n)
+        values.push_back(played.get_parameter(n));
       std::vector<float> output[2];
       for (int frame = 0, period = 0; frame < 150000; ++period) {
         const int length = std::min(lengths[period % lengths.size()], 150000 - frame);
         buffer.set_length_in_samples(length);
+        for (size_t n = 0; n < values.size(); ++n) played.set_parameter(n + 1, values[n]);
         for (int c = 0; c < 2; ++c)
           for (int n = 0; n < length; ++n)
             buffer.buffer[c][n] = std::sin(0.01f * (frame + n) * (1 + (frame + n) % 7 + c));
@@ -236,6 +241,28 @@ TEST(Delays, KeepTheirTimeWhenTheirNumberChanges) {
   }
   chain.effect().set_parameter(3, 2);
   EXPECT_THAT(Play(chain, {1, 0}, 2000), ElementsAre(ECHO{0, 64, 0.5}, ECHO{0, 128, 0.5}));
+}
+
+TEST(Delays, RecoverFromAnyFeedbackAndSample) {
+  const struct {
+    MAKE make;
+    std::vector<float> parameters;
+  } cases[] = {{New<EFFECT_REVERB>, {2, 0}}, {New<EFFECT_FLANGER>, {2}}, {New<EFFECT_PHASER>, {2}}};
+  for (const auto& [make, parameters] : cases)
+    for (const float feedback : {101.0f, -1000.0f, INFINITY}) {
+      CHAIN_OF_ONE chain(make(), 44100, parameters, 2);
+      SCOPED_TRACE(chain.effect().name());
+      chain.effect().set_parameter(3, feedback);
+      EXPECT_EQ(chain.effect().get_parameter(3), feedback);
+      const auto play = [&](float value) {
+        return chain.Process(AUDIO(2, std::vector<float>(4410, value)))[0];
+      };
+      for (int n = 0; n < 10; ++n) play(0.5);
+      chain.Process(AUDIO(2, {NAN, INFINITY, -3e38f}));
+      chain.effect().set_parameter(3, 50);
+      for (int n = 0; n < 10; ++n) play(0);
+      EXPECT_THAT(play(0), Each(0)) << feedback;
+    }
 }
 
 TEST(Delays, LimitTheirMemory) {

@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "operators/audiofx_amplitude.h"
+#include "operators/audiofx_misc.h"
 #include "operators/generic-controller.h"
 #include "operators/generic-linear-envelope.h"
 #include "operators/linear-envelope.h"
@@ -141,6 +142,36 @@ TEST(ControllerSources, SeekingBackGivesTheEarlierValues) {
   }
 }
 
+TEST(ControllerSources, AFadeIsOverForWhoeverComesLate) {
+  const struct {
+    const char* what;
+    float length;
+    std::vector<int> positions;
+    std::vector<double> values;
+  } cases[] = {
+      {"from behind the end", 2, {5000, 5023}, {1, 1}},
+      {"shorter than a period", 0.02, {0, 23, 46}, {0, 1, 1}},
+      {"over the end", 0.05, {0, 23, 46, 69, 92}, {0, 0.46, 0.92, 0.92, 0.92}},
+      {"from shortly before the end", 1, {990, 1013}, {0.99, 0.99}},
+      {"jumps", 1, {0, 23, 500, 2000, 990, 3000, 3023}, {0, 0.023, 0.5, 1, 0.99, 1, 1}},
+  };
+  for (const auto& [what, length, positions, values] : cases) {
+    SCOPED_TRACE(what);
+    LINEAR_ENVELOPE fade;
+    fade.set_samples_per_second(kRate);
+    fade.set_parameter(1, length);
+    fade.init();
+    for (size_t n = 0; n < positions.size(); ++n) {
+      fade.seek_position_in_samples(positions[n]);
+      EXPECT_NEAR(fade.value(), values[n], 1e-6) << positions[n];
+    }
+    const int64_t now = fade.position_in_samples();
+    fade.set_parameter(1, length);
+    fade.seek_position_in_samples(now + 23);
+    EXPECT_EQ(fade.value(), 1) << "set anew";
+  }
+}
+
 TEST(ControllerSources, CountsFromOutsideAreLimited) {
   GENERIC_OSCILLATOR cycle;
   GENERIC_LINEAR_ENVELOPE lines;
@@ -186,6 +217,15 @@ TEST(GenericController, DrivesItsTarget) {
   GENERIC_CONTROLLER without_rate(std::make_unique<SINE_OSCILLATOR>(), &amplifier);
   without_rate.set_samples_per_second(0);
   EXPECT_THAT(without_rate.status(), testing::HasSubstr("value is -1.00 and"));
+}
+
+TEST(GenericController, ChangesNothingBeforeItsFirstValue) {
+  EFFECT_DCFIX offsets;
+  SetParameters(offsets, {2});
+  offsets.set_parameter(3, 0.5);
+  GENERIC_CONTROLLER controller(std::make_unique<LINEAR_ENVELOPE>(), &offsets, 1, 0, 1);
+  controller.init();
+  EXPECT_EQ(offsets.get_parameter(3), 0.5);
 }
 
 TEST(VolumeAnalyzeController, MeasuresItsStamp) {

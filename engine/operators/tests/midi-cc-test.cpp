@@ -10,6 +10,10 @@ TEST(MidiController, FollowsTheServerFromWhereTheParameterStands) {
   MIDI_SERVER server;
   EFFECT_AMPLIFY amplifier(50);
   auto source = std::make_unique<MIDI_CONTROLLER>();
+  source->set_initial_value(0.25);
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(source->value(), 0.25) << "it may get its server later";
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
   source->register_server(&server);
   GENERIC_CONTROLLER controller(std::move(source), &amplifier, 1, 0, 100);
   controller.set_parameter(4, 7);

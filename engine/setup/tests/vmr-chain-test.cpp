@@ -6,6 +6,7 @@
 #include "base/tests/allocations.h"
 #include "base/vmr-operator.h"
 #include "operators/generic-controller.h"
+#include "setup/preset.h"
 #include "setup/vmr-object-factory.h"
 
 namespace {
@@ -55,15 +56,21 @@ TEST(Chain, OperatorsWorkOnTheChannelsOfThoseBeforeThem) {
 
 /// In the audio server's thread, and what it does must not depend on the number of channels.
 TEST(Chain, AllocatesNothingWhileControllersMoveItsOperators) {
+  const auto create = [](const std::string& chainop) -> std::unique_ptr<CHAIN_OPERATOR> {
+    if (chainop.starts_with("-etd:%1")) return std::make_unique<PRESET>(chainop);
+    return VMR_OBJECT_FACTORY::create_chain_operator(chainop);
+  };
   const struct {
     const char *chainop, *controller;
   } cases[] = {
       {"-erc:1,2", "-kos:2,1,6,100,0"},    // channels that appear and go
       {"-ei:100", "-kos:1,13,100,100,0"},  // buffers of any length
       {"-etd:1", "-kos:1,1,500,100,0"},    // longer and longer delays
-      {"-etm:1,2,50", "-kos:1,1,500,100,0"}, {"-etf:1", "-kos:1,1,500,100,0"},
-      {"-etr:1", "-kos:1,1,500,100,0"},      {"-etl:1", "-kos:1,1,500,100,0"},
-      {"-efc:1,1", "-kos:1,1,5000,100,0"},   {"-efa:1,50", "-kos:1,1,5000,100,0"},
+      {"-etd:%1", "-kos:1,1,500,100,0"},   // in a preset
+      {"-etd:100,0,1", "-kos:3,1,9,100,0"}, {"-etm:1,2,50", "-kos:1,1,500,100,0"},
+      {"-etf:1", "-kos:1,1,500,100,0"},     {"-etr:1", "-kos:1,1,500,100,0"},
+      {"-etl:1", "-kos:1,1,500,100,0"},     {"-efc:1,1", "-kos:1,1,5000,100,0"},
+      {"-efa:1,50", "-kos:1,1,5000,100,0"},
   };
   for (const auto& [chainop, controller] : cases) {
     CHAIN chain;
@@ -71,7 +78,7 @@ TEST(Chain, AllocatesNothingWhileControllersMoveItsOperators) {
     chain.add_chain_operator(VMR_OBJECT_FACTORY::create_chain_operator("-erc:1,2"));
     chain.selected_chain_operator_as_target();
     chain.add_controller(VMR_OBJECT_FACTORY::create_controller("-kos:2,1,6,70,0"));
-    chain.add_chain_operator(VMR_OBJECT_FACTORY::create_chain_operator(chainop));
+    chain.add_chain_operator(create(chainop));
     chain.selected_chain_operator_as_target();
     chain.add_controller(VMR_OBJECT_FACTORY::create_controller(controller));
     SAMPLE_BUFFER buffer(64, 2);
