@@ -95,14 +95,15 @@ void EFFECT_DELAY::set_number_of_delays(float count) {
 }
 
 void EFFECT_DELAY::make_room(int param, float value) {
-  if (param == 1) reserve(in_samples(value), number_of_delays_);
-  if (param == 3) reserve(dtime_, DelayCount(value));
+  if (param == 3) room_ = DelayCount(value);
+  reserve(param == 1 ? in_samples(value) : dtime_);
 }
 
-int EFFECT_DELAY::reserve(float delay_time, int number_of_delays) {
+int EFFECT_DELAY::reserve(float delay_time) {
   if (!sbuf_repp) return 0;
+  const int wanted = std::max(number_of_delays_, room_);
   int count = 0;
-  for (size_t total = 0; count < number_of_delays; ++count)
+  for (size_t total = 0; count < wanted; ++count)
     if ((total += TapLength(delay_time, count)) > kLineMemory) break;
   for (auto& lines : lines_) {
     if (static_cast<int>(lines.size()) < count) lines.resize(count);
@@ -112,9 +113,12 @@ int EFFECT_DELAY::reserve(float delay_time, int number_of_delays) {
 }
 
 void EFFECT_DELAY::prepare_lines() {
-  taps_ = reserve(dtime_, number_of_delays_);
-  for (auto& lines : lines_)
-    for (size_t n = taps_; n < lines.size(); ++n) lines[n].cut(0);
+  const int count = reserve(dtime_);
+  taps_ = std::min(number_of_delays_, count);
+  for (auto& lines : lines_) {
+    lines.resize(count);
+    for (int n = taps_; n < count; ++n) lines[n].cut(0);
+  }
 }
 
 void EFFECT_DELAY::init(SAMPLE_BUFFER* sbuf) {

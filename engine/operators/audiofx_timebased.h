@@ -39,8 +39,8 @@ class EFFECT_DELAY : public PARAMETERS<EFFECT_DELAY, EFFECT_TIME_BASED> {
  private:
   void set_delay_time(float milliseconds);
   void set_number_of_delays(float count);
-  /// Makes the lines for so many delays. Answers how many of them fit into the memory limit.
-  int reserve(float delay_time, int number_of_delays);
+  /// Makes lines for that time. Answers how many of them the memory limit allows.
+  int reserve(float delay_time);
   void prepare_lines();
 
   float delay_time_ = 0;  // ms
@@ -52,7 +52,8 @@ class EFFECT_DELAY : public PARAMETERS<EFFECT_DELAY, EFFECT_TIME_BASED> {
   float mix_ = 0;
   float feedback_ = 1;
   int taps_ = 0;  // the delays that sound
-  /// Left and right, one for each tap; those behind them are empty.
+  int room_ = 0;  // there are lines for so many at least
+  /// Left and right. Those behind the taps are empty.
   std::vector<DELAY_LINE<float>> lines_[2];
 };
 
