@@ -92,9 +92,6 @@ void QZInterface::play(bool new_chainsetup, bool launch) {
   control_.clear_last_values();
   if (new_chainsetup) setup_chainsetup();
   const std::string setup_error = control_.last_error();
-  control_.select_chainsetup(kSetup);
-  control_.select_chain(kSetup);
-  control_.clear_chains();
   fill_chain();
   if (new_chainsetup && setup_error.empty()) control_.connect_chainsetup();
   if (!control_.is_connected() || control_.is_engine_busy())
@@ -110,10 +107,13 @@ void QZInterface::play(bool new_chainsetup, bool launch) {
 void QZInterface::fill_chain() {
   chooser_->update_results();
   const CHAIN_OPERATOR& chosen = chooser_->current_operator();
-  std::unique_ptr<CHAIN_OPERATOR> effect(chosen.new_instance());
-  CopyParameters(chosen, *effect);
-  control_.add_chain_operator(std::move(effect));
-  control_.add_chain_operator(std::make_unique<QZAudioTrap>(vu_meter_));
+  std::vector<std::unique_ptr<CHAIN_OPERATOR>> operators;
+  operators.emplace_back(chosen.new_instance());
+  CopyParameters(chosen, *operators[0]);
+  operators.push_back(std::make_unique<QZAudioTrap>(vu_meter_));
+  control_.select_chainsetup(kSetup);
+  control_.select_chain(kSetup);
+  control_.replace_chain_operators(std::move(operators));
 }
 
 void QZInterface::report_failed_start(const std::string& reason) {
@@ -149,7 +149,7 @@ void QZInterface::stop_processing() {
 }
 
 void QZInterface::update_processing_parameters() {
-  if (control_.is_engine_busy()) {
+  if (control_.is_engine_started()) {
     chooser_->update_results();
     const CHAIN_OPERATOR& chosen = chooser_->current_operator();
     control_.select_chainsetup(kSetup);
@@ -165,7 +165,11 @@ void QZInterface::update_processing_parameters() {
 }
 
 void QZInterface::update_processing_operator() {
-  if (control_.is_engine_busy()) play(false, false);
+  if (control_.is_engine_started()) {
+    control_.clear_last_values();
+    fill_chain();
+    if (control_.last_value_type() == "e") report_failed_start(control_.last_error());
+  }
   fit_to_desktop();
 }
 
@@ -218,7 +222,9 @@ void QZInterface::update_statusbar() {
   const QString status = QString::fromStdString(control_.engine_status());
   position_update();
   const VMR_CHAINSETUP* csetup = control_.selected_chainsetup_object();
-  const std::string error = csetup ? csetup->error() : "";
+  std::string error = csetup ? csetup->error() : "";
+  if (!error.empty() && control_.is_connected() && !control_.is_engine_started())
+    error += " Press Start to go on.";
   status_bar_->showMessage(" [ " + status + ", " + QString::number(position_seconds_, 'f', 3) +
                            "sec ] " + (error.empty() ? "." : QString::fromStdString(error)));
   if (!control_.is_running()) vu_meter_->clear();

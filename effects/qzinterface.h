@@ -17,8 +17,9 @@ class QZVUMeter;
 /// The program's window: an input, an effect and an output. It drives the engine with one chain
 /// setup and one chain, both named "stompra", which holds the chosen effect and the meter's trap.
 ///
-/// Values reach a running effect at once. Another effect restarts the engine; another input or
-/// output waits until the user starts the next time.
+/// Values reach the effect at once, and another effect takes its place at once: the engine goes on
+/// with it, or goes on waiting for the audio server's transport. Another input or output waits
+/// until the user starts the next time.
 class QZInterface : public QWidget {
   Q_OBJECT
 
@@ -67,6 +68,7 @@ class QZInterface : public QWidget {
 
   /// Starts with the effect that is chosen now, on a new chain setup or on the connected one.
   void play(bool new_chainsetup, bool launch);
+  /// Puts the chosen effect and the meter's trap into the chain.
   void fill_chain();
   void report_failed_start(const std::string& reason);
   void show_problem(const QString& text, const QString& reason);

@@ -1,6 +1,7 @@
 #include "qzinterface.h"
 
 #include <gmock/gmock.h>
+#include <jack/jack.h>
 
 #include <QApplication>
 #include <QLineEdit>
@@ -10,9 +11,11 @@
 #include <QStatusBar>
 #include <QTabWidget>
 #include <QTimer>
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 
+#include "support/audio_server.h"
 #include "support/command.h"
 #include "support/scratch_folder.h"
 
@@ -63,9 +66,14 @@ class Window : public testing::Test {
     QTimer timer_;
   };
 
-  void ChooseAmplify() {
+  void Choose(const QString& effect) {
     auto* list = window_.findChild<QTabWidget*>("maptab")->widget(0)->findChild<QListWidget*>();
-    list->setCurrentItem(list->findItems("Amplify", Qt::MatchExactly).value(0));
+    list->setCurrentItem(list->findItems(effect, Qt::MatchExactly).value(0));
+  }
+  void SetValue(const QString& text) {
+    auto* field = window_.findChild<QLineEdit*>("value1");
+    field->setText(text);
+    Q_EMIT field->returnPressed();
   }
 
   house::ScratchFolder folder_;
@@ -89,7 +97,7 @@ TEST_F(Window, SendsAFileThroughTheChosenEffect) {
   WaitForStatus("not started");
   EXPECT_TRUE(Read(out) == samples);
 
-  ChooseAmplify();
+  Choose("Amplify");
   window_.findChild<QLineEdit*>("value1")->setText("50");
   Press("Start");
   WaitForStatus("finished");
@@ -149,12 +157,107 @@ TEST_F(Window, AnotherEffectLeavesTheRecordingAlone) {
   Press("Start");
   WaitForStatus("running");
   window_.set_output_name(QString::fromStdString(other));
-  ChooseAmplify();
+  Choose("Amplify");
   WaitForStatus("running");
   EXPECT_FALSE(std::filesystem::exists(other));
   Press("Start");
   WaitForStatus("running");
   EXPECT_TRUE(std::filesystem::exists(other));
+}
+
+struct Studio {
+  house::AudioServer server{256};
+};
+
+/// Beside another program, which leads the audio server's transport and listens to the effect.
+class WindowInAStudio : Studio, public Window {
+ protected:
+  WindowInAStudio() {
+    jack_set_process_callback(
+        other_,
+        [](jack_nframes_t frames, void* self) {
+          return static_cast<WindowInAStudio*>(self)->Listen(frames);
+        },
+        this);
+    jack_activate(other_);
+  }
+  ~WindowInAStudio() override { jack_client_close(other_); }
+
+  int Listen(jack_nframes_t frames) {
+    level_ = static_cast<float*>(jack_port_get_buffer(port_, frames))[frames - 1];
+    ++periods_;
+    return 0;
+  }
+  void WaitForLevel(float level) {
+    while (std::abs(level_ - level) > 0.001f) {
+      if (jack_port_connected(port_) == 0) jack_connect(other_, "stompra:out_1", "other:in");
+      QCoreApplication::processEvents();
+    }
+  }
+  void StopTransport() {
+    WaitForStatus("running");
+    jack_transport_stop(other_);
+    WaitForStatus("stopped");
+  }
+  /// The transport stands, also when all that was on its way has happened.
+  bool IsAtRest() const {
+    for (const int end = periods_ + 20; periods_ < end;) QCoreApplication::processEvents();
+    return jack_transport_query(other_, nullptr) == JackTransportStopped;
+  }
+
+  jack_client_t* const other_ = jack_client_open("other", JackNoStartServer, nullptr);
+  jack_port_t* const port_ =
+      jack_port_register(other_, "in", JACK_DEFAULT_AUDIO_TYPE, JackPortIsInput, 0);
+  std::atomic<float> level_ = 0;
+  std::atomic<int> periods_ = 0;
+};
+
+TEST_F(WindowInAStudio, WaitsForTheTransportWhileItsUserChooses) {
+  const std::string in = folder_.path("in.raw");
+  const Samples samples(20 * 96000, 1 << 14);
+  std::ofstream(in, std::ios::binary)
+      .write(reinterpret_cast<const char*>(samples.data()), samples.size() * 2);
+  window_.set_input_name(QString::fromStdString(in));
+  window_.set_output_name("jack");
+  window_.setup_chainsetup();
+  window_.start_processing(true);
+
+  Choose("Limiter");
+  Choose("Amplify");
+  SetValue("50");
+  EXPECT_TRUE(IsAtRest());
+  jack_transport_start(other_);
+  WaitForLevel(0.25);
+
+  // Another effect goes on, and so does one that follows before the first one has started.
+  Choose("Limiter");
+  Choose("Amplify");
+  SetValue("200");
+  WaitForLevel(1);
+
+  StopTransport();
+  SetValue("150");
+  EXPECT_TRUE(IsAtRest());
+  jack_transport_start(other_);
+  WaitForLevel(0.75);
+
+  StopTransport();
+  Choose("Limiter");
+  EXPECT_TRUE(IsAtRest());
+  jack_transport_start(other_);
+  WaitForLevel(0.5);
+}
+
+TEST_F(WindowInAStudio, TellsOfAnotherPeriod) {
+  window_.set_input_name("null");
+  window_.set_output_name("jack");
+  Press("Start");
+  WaitForStatus("running");
+  jack_set_buffer_size(other_, 512);
+  WaitForStatus("The audio server has changed its period. Press Start to go on.");
+  Press("Start");
+  WaitForStatus("running");
+  WaitForStatus("] .");
 }
 
 }  // namespace

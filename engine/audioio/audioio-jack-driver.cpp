@@ -45,6 +45,10 @@ int AUDIO_IO_JACK_MANAGER::exec(VMR_DRIVEN_ENGINE* engine) {
     if (engine->wait_for_commands()) check_commands();
 
   if (connection_active_) deactivate_server_connection();
+  if (shutdown_request())
+    for (const auto& node : node_list_rep)
+      node->object->report_error(server_gone_ ? "The audio server has ended."
+                                              : "The audio server has changed its period.");
   const std::lock_guard lock(engine_lock_);
   if (engine->is_prepared()) engine->stop_operation();
   engine_ = nullptr;

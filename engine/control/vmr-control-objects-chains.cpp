@@ -203,6 +203,16 @@ void VMR_CONTROL_OBJECTS::add_chain_operator(const std::string& name) {
   if (require_chain()) add_by_option(name);
 }
 
+void VMR_CONTROL_OBJECTS::replace_chain_operators(
+    std::vector<std::unique_ptr<CHAIN_OPERATOR>> chainops) {
+  CHAIN* chain = require_chain();
+  if (!chain) return;
+  edit_chains([&] {
+    chain->clear();
+    for (auto& chainop : chainops) selected_chainsetup_repp->add_chain_operator(std::move(chainop));
+  });
+}
+
 void VMR_CONTROL_OBJECTS::add_by_option(const std::string& option) {
   if (option.starts_with('-'))
     edit_chains([&] { interpret_object_option(option); });

@@ -112,6 +112,8 @@ class VMR_CONTROL_OBJECTS : public VMR_CONTROL_BASE {
   void add_chain_operator(std::unique_ptr<CHAIN_OPERATOR> cotmp);
   /// An option, such as "-ea:120".
   void add_chain_operator(const std::string& name);
+  /// In place of all operators and controllers that are there. A running engine stops only once.
+  void replace_chain_operators(std::vector<std::unique_ptr<CHAIN_OPERATOR>> chainops);
   void remove_chain_operator();
   void select_chain_operator(int chainop_id);
   void select_chain_operator_parameter(int param);
