@@ -13,9 +13,13 @@ namespace {
 constexpr char kUnit[] = "audiofx_ladspa";
 constexpr MODULE_LOG Log(kUnit);
 
+/// For bounds and defaults that are parts of the sample rate, which isn't known yet. At a higher
+/// rate they are still good; a frequency too high for the rate makes some filters burst.
+constexpr float kUsualRate = 44100;
+
 std::string Text(const char* text) { return text ? text : ""; }
 
-float DefaultFromBounds(const OPERATOR::PARAMETER_INFO& info, bool is_rate, float rate) {
+float DefaultFromBounds(const OPERATOR::PARAMETER_INFO& info, bool is_rate) {
   const float lower = info.lower_bound, upper = info.upper_bound;
   if (info.bounded_below && info.bounded_above) {
     if (lower >= 0 || upper == 0) return lower;
@@ -23,7 +27,7 @@ float DefaultFromBounds(const OPERATOR::PARAMETER_INFO& info, bool is_rate, floa
   }
   if (info.bounded_below) return std::max(lower, 0.0f);
   if (info.bounded_above) return std::min(upper, 0.0f);
-  return is_rate ? rate : 1;
+  return is_rate ? kUsualRate : 1;
 }
 
 }  // namespace
@@ -59,8 +63,7 @@ void EFFECT_LADSPA::scan_ports() {
 OPERATOR::PARAMETER_INFO EFFECT_LADSPA::describe_port(unsigned long port) const {
   const LADSPA_PortRangeHint& range = descriptor_->PortRangeHints[port];
   const LADSPA_PortRangeHintDescriptor hint = range.HintDescriptor;
-  const auto rate = static_cast<float>(samples_per_second());
-  const float scale = LADSPA_IS_HINT_SAMPLE_RATE(hint) ? rate : 1;
+  const float scale = LADSPA_IS_HINT_SAMPLE_RATE(hint) ? kUsualRate : 1;
 
   PARAMETER_INFO info;
   info.description = Text(descriptor_->PortNames[port]);
@@ -75,7 +78,7 @@ OPERATOR::PARAMETER_INFO EFFECT_LADSPA::describe_port(unsigned long port) const 
   const float lower = info.lower_bound, upper = info.upper_bound;
   switch (hint & LADSPA_HINT_DEFAULT_MASK) {
     case LADSPA_HINT_DEFAULT_NONE:
-      info.default_value = DefaultFromBounds(info, LADSPA_IS_HINT_SAMPLE_RATE(hint), rate);
+      info.default_value = DefaultFromBounds(info, LADSPA_IS_HINT_SAMPLE_RATE(hint));
       break;
     case LADSPA_HINT_DEFAULT_MINIMUM:
       info.default_value = lower;

@@ -7,6 +7,7 @@
 #include "base/vmr-operator.h"
 #include "formats/audioio-wave.h"
 #include "formats/tests/sound-files.h"
+#include "setup/vmr-chain.h"
 #include "setup/vmr-engine.h"
 #include "setup/vmr-object-factory.h"
 #include "setup/vmr-object-map.h"
@@ -87,6 +88,64 @@ TEST_F(AllEffects, EachOperatorStandsMissingArgumentsAndNewChannels) {
       }
   }
   testing::internal::GetCapturedStderr();
+}
+
+/// A value drawn quickly through its range is no burst: the sound is hardly louder than with the
+/// value held at one of many places.
+TEST_F(AllEffects, NoneBurstsWhileAValueIsDrawn) {
+  constexpr int kPeriod = 256;
+  std::vector<float> tone;
+  for (int n = 0; n < kPeriod; ++n) {
+    const float phase = 2 * static_cast<float>(M_PI) * n / kPeriod;
+    tone.push_back(0.1f * (std::sin(phase) + std::sin(3 * phase) + std::sin(11 * phase)));
+  }
+  VMR_OBJECT_MAP& map = VMR_OBJECT_FACTORY::chain_operator_map();
+  for (const std::string& keyword : map.registered_objects()) {
+    const auto& prototype = dynamic_cast<const CHAIN_OPERATOR&>(*map.object(keyword));
+    for (int param = 1; param <= prototype.number_of_params(); ++param) {
+      SAMPLE_BUFFER buffer(kPeriod, 2);
+      CHAIN chain;
+      chain.set_samples_per_second(44100);
+      chain.add_chain_operator(std::unique_ptr<CHAIN_OPERATOR>(prototype.new_instance()));
+      chain.init(&buffer, 2, 2);
+      CHAIN_OPERATOR& effect = *chain.chain_operators()[0];
+      if (effect.is_parameter_count(param)) continue;
+
+      const auto play = [&](int periods) {
+        float peak = 0;
+        for (int period = 0; period < periods; ++period) {
+          buffer.set_number_of_channels(2);
+          buffer.set_length_in_samples(kPeriod);
+          for (int c = 0; c < 2; ++c) std::ranges::copy(tone, buffer.buffer[c].get());
+          chain.process();
+          for (int c = 0; c < buffer.number_of_channels(); ++c)
+            for (int n = 0; n < buffer.length_in_samples(); ++n)
+              peak = std::max(peak, std::fabs(buffer.buffer[c][n]));
+        }
+        return peak;
+      };
+
+      OPERATOR::PARAMETER_INFO info;
+      effect.describe_parameter(param, &info);
+      const float first =
+          info.bounded_below ? info.lower_bound : std::min(0.0f, info.default_value);
+      const float last =
+          info.bounded_above ? info.upper_bound : std::max(1.0f, 3 * info.default_value);
+      float held = play(200);
+      for (int place = 0; place <= 10; ++place) {
+        effect.set_parameter(param, first + (last - first) * place / 10);
+        play(50);
+        held = std::max(held, play(50));
+      }
+      float drawn = 0;
+      for (int turn = 0; turn < 10; ++turn)
+        for (const float value : {first, last, info.default_value}) {
+          effect.set_parameter(param, value);
+          drawn = std::max(drawn, play(1 + 3 * turn));
+        }
+      EXPECT_LT(drawn, 2.2f * held) << prototype.name() << ", parameter " << param;
+    }
+  }
 }
 
 TEST_F(AllEffects, EachPresetIsHeardInMonoAndStereo) {
