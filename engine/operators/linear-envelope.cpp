@@ -37,7 +37,7 @@ double LINEAR_ENVELOPE::value() {
   const auto now = static_cast<float>(position_in_seconds());
   if (length_ > 0 && now <= length_)
     value_ = now / length_;
-  else if (step > std::min(period_, length_in_samples()))
+  else if (step > std::min(period_, length_in_samples()))  // a jump, or the whole rise at once
     value_ = 1;
   return value_;
 }
