@@ -161,6 +161,9 @@ bool AUDIO_IO_JACK_MANAGER::try_engine_lock() {
 
 int AUDIO_IO_JACK_MANAGER::process(jack_nframes_t frames) {
   const PERIOD_SCOPE period;
+  period_start_ = jack_last_frame_time(client_);
+  was_late_ = was_late_ || period_start_ != next_start_;
+  next_start_ = period_start_ + frames;
   if (!run_engine(frames)) silence_outputs(frames);
   return 0;
 }
@@ -168,9 +171,23 @@ int AUDIO_IO_JACK_MANAGER::process(jack_nframes_t frames) {
 bool AUDIO_IO_JACK_MANAGER::run_engine(jack_nframes_t frames) {
   if (exit_request_ || shutdown_request() || !try_engine_lock()) return false;
   const std::lock_guard lock(engine_lock_, std::adopt_lock);
-  if (!engine_ || !period_is_due()) return false;
-  process_period(frames);
-  return true;
+  if (!engine_) return false;
+  const bool plays = period_is_due();
+  note_lost(plays);
+  if (plays) process_period(frames);
+  return plays;
+}
+
+/// An engine that follows the transport needs some more periods to catch up: these are lost, too.
+void AUDIO_IO_JACK_MANAGER::note_lost(bool plays) {
+  if (!plays && engine_->is_running()) return;
+  if (plays && was_late_ && played_until_)
+    lost_ += static_cast<jack_nframes_t>(period_start_ - *played_until_);
+  was_late_ = false;
+  if (plays)
+    played_until_ = next_start_;
+  else
+    played_until_.reset();
 }
 
 void AUDIO_IO_JACK_MANAGER::silence_outputs(jack_nframes_t frames) {

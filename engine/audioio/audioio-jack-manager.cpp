@@ -127,6 +127,8 @@ void AUDIO_IO_JACK_MANAGER::open_server_connection() {
   samples_per_second_ = static_cast<int>(jack_get_sample_rate(client_));
   buffersize_rep = static_cast<int>(jack_get_buffer_size(client_));
   server_gone_ = cannot_adapt_ = false;
+  played_until_.reset();
+  lost_ = 0;
   transport_ = JACK_TRANSPORT_FOLLOWER(buffersize_rep);
 
   // The argument of each callback is the manager.

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -65,6 +66,8 @@ class AUDIO_IO_JACK_MANAGER : public AUDIO_IO_MANAGER, public VMR_ENGINE_DRIVER 
   /// The same for the first ports, with those of the client that has this name or, without one, of
   /// those that match it as a pattern.
   void auto_connect_jack_port_client(int client_id, const std::string& client, int channels);
+  /// Frames that the server has played without the engine, since the connection was opened.
+  int64_t lost_samples() const { return lost_; }
   /// The longest way of its ports to or from the sound card, in frames.
   int client_latency(int client_id) const;
 
@@ -126,6 +129,8 @@ class AUDIO_IO_JACK_MANAGER : public AUDIO_IO_MANAGER, public VMR_ENGINE_DRIVER 
   bool try_engine_lock();
   /// False when this period isn't played.
   bool run_engine(jack_nframes_t frames);
+  /// Notes what was lost until now, in a period that is played or isn't.
+  void note_lost(bool plays);
   void silence_outputs(jack_nframes_t frames);
 
   std::string client_name_ = "volmira";
@@ -151,6 +156,12 @@ class AUDIO_IO_JACK_MANAGER : public AUDIO_IO_MANAGER, public VMR_ENGINE_DRIVER 
   JACK_TRANSPORT_FOLLOWER transport_{1024};
   /// What the real-time thread has found for the engine's thread to do.
   JACK_TRANSPORT_FOLLOWER::STEP next_step_;
+
+  // For the real-time thread alone. The server doesn't wait for a client that is late.
+  jack_nframes_t period_start_ = 0, next_start_ = 0;  ///< on the server's clock
+  std::optional<jack_nframes_t> played_until_;        ///< none while the engine stands still
+  bool was_late_ = false;                             ///< periods have gone by since then
+  Relaxed<int64_t> lost_ = 0;
 
   std::mutex executing_lock_;
   /// The same engine, for callbacks outside the real-time thread; guarded by its own lock.

@@ -118,6 +118,10 @@ int AUDIO_IO_JACK::latency() const {
   return jackmgr_rep ? jackmgr_rep->client_latency(myid_rep) : 0;
 }
 
+int64_t AUDIO_IO_JACK::lost_samples() const {
+  return jackmgr_rep ? jackmgr_rep->lost_samples() : 0;
+}
+
 void AUDIO_IO_JACK::prepare() {
   Log(VMR_LOGGER::SYSTEM, "prepare / ", label());
   AUDIO_IO_DEVICE::prepare();

@@ -38,6 +38,7 @@ class AUDIO_IO_JACK : public AUDIO_IO_DEVICE {
   void write_samples(const unsigned char* source, int frames) override;
 
   int latency() const override;
+  int64_t lost_samples() const override;
   void prepare() override;
   void start() override;
   void stop() override;

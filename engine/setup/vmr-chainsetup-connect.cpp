@@ -334,7 +334,7 @@ std::string VMR_CHAINSETUP::error() const {
   for (const auto* objects : {&inputs, &outputs})
     for (const AUDIO_IO* object : *objects)
       if (std::string error = object->error(); !error.empty()) return error;
-  // What a sound card has lost matters only to those who listen to it again.
+  // What a device has lost matters only to those who listen to it again.
   const bool records = std::any_of(outputs.begin(), outputs.end(), [](const AUDIO_IO* output) {
     return !output->file_name().empty();
   });
@@ -344,7 +344,7 @@ std::string VMR_CHAINSETUP::error() const {
       return (STRING_BUILDER() << "Overruns of \"" << device->label() << "\": "
                                << static_cast<double>(device->lost_samples()) /
                                       device->samples_per_second()
-                               << " s are silent.")
+                               << " s are missing.")
           .text();
   }
   return "";

@@ -13,7 +13,7 @@
 struct FAKE_SERVER {
   jack_nframes_t period = 1024, rate = 48000;
   jack_transport_state_t state = JackTransportStopped;
-  jack_nframes_t frame = 0;
+  jack_nframes_t frame = 0, time = 0;
   bool refuses_activation = false;
   std::map<std::string, std::vector<float>> ports;  ///< the samples, by short name
   std::map<std::string, jack_nframes_t> latencies;  ///< in frames; the others have none
@@ -25,7 +25,10 @@ struct FAKE_SERVER {
   JackShutdownCallback shut_down = nullptr;
   void* manager = nullptr;
 
-  int tick() { return process(period, manager); }
+  int tick() {
+    time += period;
+    return process(period, manager);
+  }
   int ask() {
     jack_position_t position{};
     position.frame = frame;
@@ -45,6 +48,7 @@ int jack_client_close(jack_client_t*) {
 }
 jack_nframes_t jack_get_sample_rate(jack_client_t*) { return server.rate; }
 jack_nframes_t jack_get_buffer_size(jack_client_t*) { return server.period; }
+jack_nframes_t jack_last_frame_time(const jack_client_t*) { return server.time; }
 int jack_set_process_callback(jack_client_t*, JackProcessCallback callback, void* manager) {
   server.process = callback;
   server.manager = manager;

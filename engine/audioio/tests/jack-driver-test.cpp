@@ -156,6 +156,31 @@ TEST_F(JackDriver, PassesPeriodsThroughTheEngine) {
   EXPECT_THAT(server.calls, ElementsAre("activate", "deactivate"));
 }
 
+TEST_F(JackDriver, KnowsWhatTheServerHasPlayedWithoutIt) {
+  manager.set_parameter(2, "streaming");
+  const auto input = add(AUDIO_IO::io_read, 1);
+  input->open();
+  const auto miss = [](int periods) {
+    server.tick();
+    server.time += periods * 1024;
+    server.tick();
+  };
+  run({[&] {
+         miss(10);  // nobody plays yet
+         engine.post_start();
+       },
+       [&] {
+         miss(2);
+         engine.post_stop();
+       },
+       [&] {
+         miss(10);
+         engine.post_start();
+       },
+       [&] { miss(1); }});
+  EXPECT_EQ(input->lost_samples(), 3 * 1024);
+}
+
 TEST_F(JackDriver, LeadsTheTransport) {
   manager.set_parameter(2, "master");
   const auto input = add(AUDIO_IO::io_read, 1);
@@ -192,13 +217,16 @@ TEST_F(JackDriver, FollowsTheTransport) {
          server.tick();
          EXPECT_EQ(engine.position, 7000 + 1024);
          server.frame += 2 * 1024;  // a period was missed
+         server.time += 1024;
          server.tick();
        },
        [&] {
          EXPECT_EQ(engine.position, server.frame + 5 * 1024);
          server.frame += 5 * 1024;
+         server.time += 4 * 1024;
          server.tick();
          EXPECT_EQ(engine.position, server.frame + 1024);
+         EXPECT_EQ(input->lost_samples(), 6 * 1024);  // so much was skipped
          server.state = JackTransportStopped;
          pass(4);
        },
