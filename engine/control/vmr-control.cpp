@@ -149,18 +149,12 @@ bool VMR_CONTROL::prepare_action(int id) {
 
   if (needs_connected_chainsetup(id) && !is_connected()) {
     if (!is_selected()) return fail("Can't perform requested action; no chainsetup connected.");
-    std::string reason;
-    if (is_valid()) {
+    if (selected_chainsetup_repp->is_valid())
       Log(VMR_LOGGER::INFO,
           "WARNING: No chainsetup connected. Trying to connect currently selected chainsetup.");
-      connect_chainsetup();
-      reason = last_error();
-    } else {
-      reason = hxu_join_strings(selected_chainsetup_repp->connection_problems(), " ");
-    }
-    if (!is_connected())
-      return fail(reason +
-                  " Selected chainsetup cannot be connected. Can't perform requested action. ");
+    if (!connect_or_say_why(
+            " Selected chainsetup cannot be connected. Can't perform requested action. "))
+      return false;
   }
 
   if (needs_selected_not_connected(id) && is_selected() &&
@@ -206,13 +200,23 @@ std::string VMR_CONTROL::missing_for(unsigned needs) {
 
 void VMR_CONTROL::reconnect() {
   if (!is_selected()) return;  // the command has removed it
-  if (is_valid()) connect_chainsetup();
-  if (session_repp->connected_chainsetup() != selected_chainsetup_repp) {
-    set_last_error("Can't reconnect chainsetup.");
-  } else if (was_running_rep) {
+  if (connect_or_say_why(" Can't reconnect chainsetup.") && was_running_rep) {
     DBC_CHECK(!is_running(), "is_running() != true");
     start();
   }
+}
+
+bool VMR_CONTROL::connect_or_say_why(const std::string& consequence) {
+  std::string reason;
+  if (is_valid()) {
+    connect_chainsetup();
+    reason = last_error();
+  } else {
+    reason = hxu_join_strings(selected_chainsetup_repp->connection_problems(), " ");
+  }
+  if (session_repp->connected_chainsetup() == selected_chainsetup_repp) return true;
+  set_last_error(reason + consequence);
+  return false;
 }
 
 // The last value.

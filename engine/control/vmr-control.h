@@ -67,6 +67,9 @@ class VMR_CONTROL : public VMR_IAMODE_PARSER, public VMR_CONTROL_OBJECTS {
  private:
   /// Brings about the state that the command needs. Else it leaves an error and answers false.
   bool prepare_action(int id);
+  /// Connects the selected chain setup. Else it leaves the reason with `consequence` behind it, and
+  /// answers false.
+  bool connect_or_say_why(const std::string& consequence);
   /// Connects the chain setup again that was disconnected for the command.
   void reconnect();
   /// What the command needs and nobody can bring about: an error, or an empty text.

@@ -110,7 +110,9 @@ constexpr VMR_IAMODE_COMMAND kCommands[] = {
      if (c.is_valid())
        c.connect_chainsetup();
      else
-       c.set_last_error("Can't connect; chainsetup not valid!");
+       c.set_last_error(
+           hxu_join_strings(c.selected_chainsetup_object()->connection_problems(), " ") +
+           " Can't connect; chainsetup not valid!");
    }},
   {"cs-connected", kNothing, [](C& c) { c.set_last_string(c.connected_chainsetup()); }},
   {"cs-disconnect", kNothing, [](C& c) { c.disconnect_chainsetup(); }},

@@ -5,6 +5,7 @@
 #include "base/hxu_utils.h"
 #include "control/tests/interpreter-fixture.h"
 
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -66,7 +67,9 @@ TEST_F(ControlTest, SaysWhatIsMissing) {
           {"-b:256", missing + "no chainsetup selected."},
           {"ai-describe", missing + "no audio input selected."},
           {"cs-add a", "- "},
-          {"cs-connect", "e Can't connect; chainsetup not valid!"},
+          {"cs-connect",
+           "e Unable to connect: No inputs in the current chainsetup. (1.1-NO-INPUTS) Can't "
+           "connect; chainsetup not valid!"},
           {"start",
            "e Unable to connect: No inputs in the current chainsetup. (1.1-NO-INPUTS) Selected "
            "chainsetup cannot be connected. Can't perform requested action. "},
@@ -174,7 +177,9 @@ TEST_F(ControlTest, ChangesAConnectedChainsetupAndGoesOn) {
   wait_for_status("running");
 
   set_up({"t"});
-  EXPECT_EQ(run("c-add b"), "e Can't reconnect chainsetup.");
+  const std::string error = run("c-add b");
+  EXPECT_THAT(error, StartsWith("e Unable to connect: Chain \"b\" is not valid."));
+  EXPECT_THAT(error, EndsWith(" Can't reconnect chainsetup."));
   EXPECT_EQ(run("engine-status"), "s not started");
   set_up({"c-remove", "cs-connect"});
 

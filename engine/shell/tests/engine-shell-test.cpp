@@ -5,6 +5,7 @@
 
 #include "support/scratch_folder.h"
 
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -50,9 +51,9 @@ TEST_F(EngineShellTest, AnswersEachLine) {
 }
 
 TEST_F(EngineShellTest, SaysWhyOnStandardErrorAndLeavesWhenItIsTold) {
-  EXPECT_EQ(shell("2> '" + directory.path("messages") + "'",
-                  "help\nc-add 1\nai-add null\nao-add null\ncs-connect\nquit\ncs-list\n"),
-            "- \n- \n- \n- \ne Can't connect; chainsetup not valid!\n- \n");
+  EXPECT_THAT(shell("2> '" + directory.path("messages") + "'",
+                    "help\nc-add 1\nai-add null\nao-add null\ncs-connect\nquit\ncs-list\n"),
+              EndsWith(" Can't connect; chainsetup not valid!\n- \n"));
   EXPECT_EQ(status, 0);
   const std::string messages = directory.read("messages");
   EXPECT_THAT(messages, HasSubstr("'engine-launch' - Initialize and start engine\n"));
