@@ -1,5 +1,6 @@
 #include "formats/audioio-forked-coder.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -54,13 +55,17 @@ void AUDIO_IO_FORKED_CODER::try_encoder() {
   std::string file = "/dev/shm/volmira-XXXXXX" + ending;
   const int descriptor = mkstemps(file.data(), static_cast<int>(ending.size()));
   if (descriptor < 0) return;
+  constexpr off_t kRoom = 1 << 20;
+  const bool has_room = posix_fallocate(descriptor, 0, kRoom) == 0 && ftruncate(descriptor, 0) == 0;
   ::close(descriptor);
-  start_coder(file);
-  constexpr size_t kFrames = 1024;
-  stream_.write_bytes(std::string(kFrames * frame_size(), '\0').data(), kFrames * frame_size());
-  stream_.clean_child();
+  if (has_room) {
+    start_coder(file);
+    constexpr size_t kFrames = 1024;
+    stream_.write_bytes(std::string(kFrames * frame_size(), '\0').data(), kFrames * frame_size());
+    stream_.clean_child();
+  }
   unlink(file.c_str());
-  if (!stream_.error().empty())
+  if (has_room && !stream_.error().empty())
     throw SETUP_ERROR(SETUP_ERROR::sample_format, std::string(kind_.error_prefix) +
                                                       "Can't open file " + file_name() +
                                                       " for writing: " + stream_.error() + ".");
