@@ -212,6 +212,7 @@ void AUDIO_IO_ALSA_PCM::prepare() {
 void AUDIO_IO_ALSA_PCM::start() {
   if (!is_open()) return;
   Log(VMR_LOGGER::OBJECTS, "start - ", label(), ".");
+  gap_ = 0;
   snd_pcm_start(pcm_.get());
   note_time(0);
   AUDIO_IO_DEVICE::start();

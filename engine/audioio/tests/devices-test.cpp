@@ -249,6 +249,27 @@ TEST_P(Alsa, ARecordingKeepsTheTimeOfTheClockOrOfTheCardThatPlays) {
   }
 }
 
+TEST_P(Alsa, TheNextRecordingBeginsWithoutTheSilenceOfTheLastOne) {
+  play(*open(AUDIO_IO::io_write));  // so that something can be recorded
+  SAMPLE_BUFFER heard(kPeriod, 2);
+  const auto input = open(AUDIO_IO::io_read, false);
+  const auto begin = [&] {
+    input->prepare();
+    input->start();
+    input->read_buffer(&heard);
+  };
+  begin();
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  input->read_buffer(&heard);
+  const int64_t lost = input->lost_samples();
+  EXPECT_GT(lost, 2 * kPeriod);
+  input->stop();
+  begin();
+  if (input->lost_samples() == lost) {  // else there was another overrun
+    EXPECT_NE(heard.buffer[1][kPeriod - 1], 0);
+  }
+}
+
 TEST_P(Alsa, StopsWhenItIsToldToOrSuspended) {
   for (const bool reads : {false, true}) {
     for (const bool suspended : {false, true}) {
