@@ -177,6 +177,8 @@ void VMR_CHAINSETUP::enable_objects() {
     const bool is_updated = n >= inputs.size() && object->io_mode() == AUDIO_IO::io_readwrite &&
                             std::filesystem::is_regular_file(object->file_name(), ignored) &&
                             std::filesystem::file_size(object->file_name(), ignored) > 0;
+    if (n >= inputs.size() && !object->file_name().empty() && !object->is_open())
+      restore_format(n - inputs.size());
     enable_audio_object(object);
     if (!object->is_open())
       throw Error(STRING_BUILDER() << "Open failed without explicit exception!");
@@ -188,6 +190,13 @@ void VMR_CHAINSETUP::enable_objects() {
       rate_known = true;
     }
   }
+}
+
+/// The file that told its format last time may be gone: a new one is what the user wanted.
+void VMR_CHAINSETUP::restore_format(size_t output) {
+  VMR_AUDIO_FORMAT format = output_formats_rep[output];
+  format.set_samples_per_second(outputs[output]->samples_per_second());
+  outputs[output]->assign_audio_format(format);
 }
 
 /// What was opened at another rate starts again.
@@ -214,7 +223,7 @@ void VMR_CHAINSETUP::check_object_samplerate(const AUDIO_IO* obj, int srate) {
 /// A file that is updated keeps its format: a take with more channels or bits would lose them.
 void VMR_CHAINSETUP::check_updated_format(size_t output) const {
   const AUDIO_IO& file = *outputs[output];
-  const VMR_AUDIO_FORMAT& wanted = impl_repp->wanted_formats[outputs_direct_rep[output]];
+  const VMR_AUDIO_FORMAT& wanted = output_formats_rep[output];
   for (const auto& chain : chains) {
     if (chain->connected_output() != static_cast<int>(output) || chain->connected_input() < 0)
       continue;

@@ -42,8 +42,6 @@ class VMR_CHAINSETUP_IMPL {
 
   /// The objects of both direct lists, but for the loop devices.
   std::vector<std::unique_ptr<AUDIO_IO>> audio_objects;
-  /// What the user wanted when they were added: a file may have given them another one since.
-  std::map<const AUDIO_IO*, VMR_AUDIO_FORMAT> wanted_formats;
   /// By the object that they stand in front of.
   std::map<const AUDIO_IO*, std::unique_ptr<AUDIO_IO_REPEAT>> repeats;
   std::vector<std::unique_ptr<AUDIO_IO_DB_CLIENT>> db_clients;
@@ -59,6 +57,7 @@ struct AUDIO_SIDE {
   std::vector<AUDIO_IO*> VMR_CHAINSETUP::*objects;
   std::vector<AUDIO_IO*> VMR_CHAINSETUP::*direct;
   std::vector<double> VMR_CHAINSETUP::*start_pos;
+  std::vector<VMR_AUDIO_FORMAT> VMR_CHAINSETUP::*formats;
   int (CHAIN::*connected)() const;
   void (CHAIN::*connect)(int);
   void (CHAIN::*disconnect)();
@@ -76,6 +75,7 @@ static constexpr AUDIO_SIDE kInputs = {"input",
                                        &VMR_CHAINSETUP::inputs,
                                        &VMR_CHAINSETUP::inputs_direct_rep,
                                        &VMR_CHAINSETUP::input_start_pos_rep,
+                                       &VMR_CHAINSETUP::input_formats_rep,
                                        &CHAIN::connected_input,
                                        &CHAIN::connect_input,
                                        &CHAIN::disconnect_input};
@@ -84,6 +84,7 @@ static constexpr AUDIO_SIDE kOutputs = {"output",
                                         &VMR_CHAINSETUP::outputs,
                                         &VMR_CHAINSETUP::outputs_direct_rep,
                                         &VMR_CHAINSETUP::output_start_pos_rep,
+                                        &VMR_CHAINSETUP::output_formats_rep,
                                         &CHAIN::connected_output,
                                         &CHAIN::connect_output,
                                         &CHAIN::disconnect_output};

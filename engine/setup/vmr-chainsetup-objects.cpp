@@ -50,7 +50,6 @@ void VMR_CHAINSETUP::add_object(const AUDIO_SIDE& side, AUDIO_IO* aio, int io_mo
   DBC_REQUIRE(is_enabled() != true, "is_enabled() != true");
   aio->set_io_mode(io_mode);
   aio->assign_audio_format(default_audio_format());
-  impl_repp->wanted_formats[aio] = default_audio_format();
   aio->set_buffersize(buffersize());
   register_audio_object_to_manager(aio);
 
@@ -58,6 +57,7 @@ void VMR_CHAINSETUP::add_object(const AUDIO_SIDE& side, AUDIO_IO* aio, int io_mo
   (this->*side.objects).push_back(entry);
   (this->*side.direct).push_back(aio);
   (this->*side.start_pos).push_back(0.0);
+  (this->*side.formats).push_back(default_audio_format());
   attach_to_selected_chains(side, entry);
 }
 
@@ -132,6 +132,7 @@ void VMR_CHAINSETUP::remove_object(const AUDIO_SIDE& side, size_t place) {
   objects.erase(objects.begin() + index);
   direct.erase(direct.begin() + index);
   (this->*side.start_pos).erase((this->*side.start_pos).begin() + index);
+  (this->*side.formats).erase((this->*side.formats).begin() + index);
 
   if (auto* loop = dynamic_cast<LOOP_DEVICE*>(object)) {
     if (side.objects == kInputs.objects)

@@ -37,13 +37,14 @@ std::vector<std::string> ChainsAt(const VMR_CHAINSETUP& csetup, CONNECTED connec
 /// `option` is "-i" or "-o".
 std::string AudioObjects(const VMR_CHAINSETUP& csetup, const std::string& option,
                          CONNECTED connected, const std::vector<AUDIO_IO*>& objects,
-                         const std::vector<double>& start_positions) {
+                         const std::vector<double>& start_positions,
+                         const std::vector<VMR_AUDIO_FORMAT>& formats) {
   std::vector<std::string> lines;
   for (size_t n = 0; n < objects.size(); ++n) {
     // A loop device is an input and an output at once, which only the list tells apart.
     const auto* loop = dynamic_cast<const LOOP_DEVICE*>(objects[n]);
     lines.push_back(SelectChains(ChainsAt(csetup, connected, n)) + " " +
-                    VMR_OBJECT_FACTORY::audio_object_format_to_option(objects[n]) + " " +
+                    VMR_OBJECT_FACTORY::audio_object_format_to_option(&formats[n]) + " " +
                     (loop ? " " + option + ":" + loop->label() + "," + loop->get_parameter(2)
                           : VMR_OBJECT_FACTORY::audio_object_to_option(objects[n])));
     if (start_positions[n] != 0) lines.back() += " -y:" + vmr_option_seconds(start_positions[n]);
@@ -139,12 +140,12 @@ std::string VMR_CHAINSETUP_PARSER::midi_to_string() const {
 
 std::string VMR_CHAINSETUP_PARSER::inputs_to_string() const {
   return AudioObjects(*csetup_repp, "-i", &CHAIN::connected_input, csetup_repp->inputs,
-                      csetup_repp->input_start_pos_rep);
+                      csetup_repp->input_start_pos_rep, csetup_repp->input_formats_rep);
 }
 
 std::string VMR_CHAINSETUP_PARSER::outputs_to_string() const {
   return AudioObjects(*csetup_repp, "-o", &CHAIN::connected_output, csetup_repp->outputs,
-                      csetup_repp->output_start_pos_rep);
+                      csetup_repp->output_start_pos_rep, csetup_repp->output_formats_rep);
 }
 
 std::string VMR_CHAINSETUP_PARSER::chains_to_string() const {

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/vmr-audio-format.h"
 #include "basics/relaxed.h"
 #include "setup/vmr-chainsetup-parser.h"
 #include "setup/vmr-chainsetup-position.h"
@@ -20,7 +21,6 @@ class GENERIC_CONTROLLER;
 class LOOP_DEVICE;
 class MIDI_IO;
 class MIDI_SERVER;
-class VMR_AUDIO_FORMAT;
 class VMR_BUFFERING_PARAMETERS;
 class VMR_ENGINE_DRIVER;
 struct AUDIO_SIDE;
@@ -234,6 +234,8 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   std::vector<AUDIO_IO*> inputs_direct_rep, outputs_direct_rep;
   /// In seconds, in the same order.
   std::vector<double> input_start_pos_rep, output_start_pos_rep;
+  /// As the user wanted them: a file or device may have given its object another one since.
+  std::vector<VMR_AUDIO_FORMAT> input_formats_rep, output_formats_rep;
   /// They know their inputs and outputs by the places in the lists above.
   std::vector<std::unique_ptr<CHAIN>> chains;
   std::vector<std::unique_ptr<MIDI_IO>> midi_devices;
@@ -293,6 +295,7 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   bool can_be_in_place(size_t in, size_t out) const;
   void align_inputs_in_place();
   void enable_objects();
+  void restore_format(size_t output);
   void check_updated_format(size_t output) const;
   void refine_start_positions();
   void close_objects();

@@ -207,9 +207,9 @@ std::unique_ptr<GENERIC_CONTROLLER> create_controller(const std::string& argu) {
   return controller;
 }
 
-std::string audio_object_format_to_option(const AUDIO_IO* aiod) {
-  return (STRING_BUILDER() << "-f:" << aiod->format_string() << "," << aiod->channels() << ","
-                           << aiod->samples_per_second())
+std::string audio_object_format_to_option(const VMR_AUDIO_FORMAT* format) {
+  return (STRING_BUILDER() << "-f:" << format->format_string() << "," << format->channels() << ","
+                           << format->samples_per_second())
       .text();
 }
 

@@ -10,6 +10,7 @@ class GENERIC_CONTROLLER;
 class LOOP_DEVICE;
 class MIDI_IO;
 class OPERATOR;
+class VMR_AUDIO_FORMAT;
 class VMR_OBJECT_MAP;
 class VMR_PRESET_MAP;
 
@@ -55,7 +56,7 @@ LOOP_DEVICE* create_loop_device(const std::string& argu, int io_mode,
 // gives the same object again.
 
 /// "-f:s16_le,2,44100".
-std::string audio_object_format_to_option(const AUDIO_IO* aiod);
+std::string audio_object_format_to_option(const VMR_AUDIO_FORMAT* format);
 /// " -i:..." or " -o:...", with the blank. Not for loop devices, which are both.
 std::string audio_object_to_option(const AUDIO_IO* aiod);
 /// The values, joined by commas.

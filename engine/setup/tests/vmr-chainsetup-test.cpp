@@ -96,6 +96,19 @@ TEST_F(ChainsetupTest, NoOutputDestroysAFileThatIsUsed) {
   EXPECT_EQ(csetup->inputs[0]->position_in_samples(), 501);
 }
 
+TEST_F(ChainsetupTest, AnOldFileTellsTheFormatOnlyWhileItIsThere) {
+  const std::string take = wav("take.wav", 44100);
+  auto csetup = make({"-f:s32_le,4,44100", "-i:" + wav("song.wav", 44100), "-o:" + take});
+  for (const int channels : {2, 4}) {
+    ASSERT_EQ(enable(*csetup), "");
+    EXPECT_EQ(csetup->outputs[0]->channels(), channels);
+    csetup->save_to_file(directory.path("a.vmc"));
+    EXPECT_THAT(directory.read("a.vmc"), HasSubstr("-f:s32_le,4,44100  -o:" + take));
+    csetup->disable();
+    std::filesystem::remove(take);
+  }
+}
+
 TEST_F(ChainsetupTest, SeeksKeepTheStartPositions) {
   auto csetup = make(
       {"-i:" + wav("a.wav", 96000, 96000), "-y:0.7777", "-a:2", "-i:null", "-a:all", "-o:null"});
