@@ -104,7 +104,7 @@ int main(int, char** argv) {
     fail(Text(START_FAILURE).characters, error);
   }
   HeapFree(GetProcessHeap(), 0, parameters);
-  if (!(request.fMask & SEE_MASK_NOCLOSEPROCESS)) ExitProcess(0);
+  if (!request.hProcess) ExitProcess(0);
 
   if (WaitForSingleObject(request.hProcess, INFINITE) != WAIT_OBJECT_0)
     fail("WaitForSingleObject", GetLastError());

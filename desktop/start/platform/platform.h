@@ -26,7 +26,8 @@ struct SHELLEXECUTEINFOA {
   const char* lpFile;
   const char* lpParameters;  ///< separated by spaces; one in double quotes may have some
   int nShow;
-  HANDLE hProcess;  ///< with SEE_MASK_NOCLOSEPROCESS: the program that has started
+  HANDLE hProcess;  ///< with SEE_MASK_NOCLOSEPROCESS: the program that has started. Null when one
+                    ///< that can only be called over the desktop's bus has taken the document
 };
 
 /// Runs a program, or opens a document with the program that the desktop has for it. A name without

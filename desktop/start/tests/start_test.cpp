@@ -1,3 +1,4 @@
+#include <gio/gio.h>
 #include <gmock/gmock.h>
 
 #include "support/command.h"
@@ -47,6 +48,7 @@ class Start : public testing::Test {
 TEST_F(Start, RunsProgramsAndOpensDocuments) {
   Script("count", "echo $#: \"$@\"; exit 3");
   scratch_.write("a song.txt", "la la");
+  scratch_.write("co:lon.txt", "la la");
   scratch_.write("run.txt", "echo no program");
   std::filesystem::permissions(scratch_.path("run.txt"), std::filesystem::perms::owner_all);
   scratch_.write("unknown.gyrel", std::string("\0\1", 2));
@@ -56,7 +58,7 @@ TEST_F(Start, RunsProgramsAndOpensDocuments) {
            {"/m/w/r ./count '\"two three\"'", "1: two three\n3\n"},
            {"/Wait 'a song.txt'", "read " + scratch_.path("a song.txt") + "\n4\n"},
            {"/W run.txt", "read " + scratch_.path("run.txt") + "\n4\n"},
-
+           {"/W co:lon.txt", "read " + scratch_.path("co:lon.txt") + "\n4\n"},
            {"true", "0\n"},
        }) {
     EXPECT_EQ(Output(line), output) << line;
@@ -67,6 +69,38 @@ TEST_F(Start, RunsProgramsAndOpensDocuments) {
   EXPECT_EQ(Output("unknown.gyrel"),
             failed + "No program is associated with this kind of file.\n1\n");
   EXPECT_EQ(Output("nothing.txt"), failed + "No such file or directory\n1\n");
+}
+
+TEST_F(Start, CallsOverTheBusWhoeverHasNoCommandLine) {
+  const house::RunningProgram bus("dbus-daemon --session --nofork --print-address");
+  ASSERT_TRUE(bus.Says("guid="));
+  const std::string output = bus.Output(), address = output.substr(output.find("unix:"));
+  setenv("DBUS_SESSION_BUS_ADDRESS", address.substr(0, address.find('\n')).c_str(), 1);
+  const std::string entry =
+      "[Desktop Entry]\nType=Application\nName=Reader\nDBusActivatable=true\n"
+      "MimeType=text/plain;\n";
+  scratch_.write("applications/house.Reader.desktop",
+                 entry + "Exec=" + scratch_.path("reader") + " %f\n");
+  scratch_.write("mimeapps.list", "[Default Applications]\ntext/plain=house.Reader.desktop\n");
+  const std::string song = scratch_.write("song.txt", "la la");
+  EXPECT_EQ(Output("/W song.txt"), "read " + song + "\n4\n");
+
+  scratch_.write("applications/house.Reader.desktop", entry);
+  EXPECT_THAT(Output("song.txt"), testing::EndsWith("\n1\n"));  // it doesn't run
+  const house::Process reader([this] {
+    GApplication* const application = g_application_new("house.Reader", G_APPLICATION_HANDLES_OPEN);
+    const auto open = +[](GApplication*, GFile** files, int, const char*, const char* log) {
+      std::ofstream(log, std::ios::app) << g_file_peek_path(files[0]) << '\n';
+    };
+    const std::string log = scratch_.path("log");
+    g_signal_connect(application, "open", G_CALLBACK(open), const_cast<char*>(log.c_str()));
+    g_application_hold(application);
+    g_application_run(application, 0, nullptr);
+  });
+  ASSERT_EQ(house::Run("gdbus wait --session house.Reader").status, 0);
+  EXPECT_EQ(Output("song.txt"), "0\n");
+  EXPECT_EQ(Output("/W song.txt"), "0\n");
+  EXPECT_EQ(scratch_.read("log"), song + "\n" + song + "\n");
 }
 
 TEST_F(Start, ShowsItsTexts) {
