@@ -52,21 +52,14 @@ void Client::manage() {
   readSizeHints();
   applyGravity(false);
 
-  const int screen_width = manager_.screenWidth(), screen_height = manager_.screenHeight();
-  const int width = std::min(std::max(width_, width_limits_.least), screen_width - 8);
-  const int height = std::min(std::max(height_, height_limits_.least), screen_height - 8);
+  const int width = width_, height = height_;
+  width_ = std::max(width_, width_limits_.least);
+  height_ = std::max(height_, height_limits_.least);
+  cutToScreen();
   if (width != width_ || height != height_) fixed_size_ = false;
-  width_ = width;
-  height_ = height;
-  x_ = std::max(std::min(x_, screen_width - border_.leftInset()), border_.leftInset());
-  y_ = std::max(std::min(y_, screen_height - border_.topInset()), border_.topInset());
-
-  fitFrame();
-  XResizeWindow(display, window_, width_, height_);
-  XSetWindowBorderWidth(display, window_, 0);
-  border_.reparent();
-  XAddToSaveSet(display, window_);
-  sendConfigureNotify();
+  x_ = std::max(std::min(x_, manager_.screenWidth() - border_.leftInset()), border_.leftInset());
+  y_ = std::max(std::min(y_, manager_.screenHeight() - border_.topInset()), border_.topInset());
+  enterFrame();
 
   deactivate();
   if (startsHidden()) {
@@ -81,6 +74,16 @@ void Client::manage() {
     }
   }
   if (manager_.active && !isActive()) manager_.active->installColormaps();
+}
+
+void Client::enterFrame() {
+  Display* const display = manager_.display();
+  fitFrame();
+  XResizeWindow(display, window_, width_, height_);
+  XSetWindowBorderWidth(display, window_, 0);
+  border_.reparent();
+  XAddToSaveSet(display, window_);
+  sendConfigureNotify();
 }
 
 bool Client::startsHidden() {
@@ -124,13 +127,17 @@ int Client::Limits::fit(int length) const {
 
 void Client::readTransientFor() {
   transient_for_ = None;
-  XGetTransientForHint(manager_.display(), window_, &transient_for_);
-  if (transient_for_ == None || !owns(transient_for_)) return;
-  std::fprintf(stderr,
-               "Brackle: warning: client \"%s\" thinks it's a transient for\n"
-               "itself -- ignoring WM_TRANSIENT_FOR property...\n",
-               label_.c_str());
-  transient_for_ = None;
+  Window owner_window = None;
+  XGetTransientForHint(manager_.display(), window_, &owner_window);
+  const Client* const owner = manager_.find(owner_window);
+  if (owner == this) {
+    std::fprintf(stderr,
+                 "Brackle: warning: client \"%s\" thinks it's a transient for\n"
+                 "itself -- ignoring WM_TRANSIENT_FOR property...\n",
+                 label_.c_str());
+  } else if (owner && owner->state_ != WithdrawnState) {
+    transient_for_ = owner_window;
+  }
 }
 
 void Client::readProtocols() {
@@ -338,20 +345,33 @@ void Client::kill() {
 
 void Client::warpTo() {
   raise();
-  fitToScreen();
+  putOnScreen();
+  border_.moveTo(x_, y_);
+  sendConfigureNotify();
   const int tab = border_.leftInset();
   XWarpPointer(manager_.display(), None, border_.window(), 0, 0, 0, 0, isTransient() ? 2 : tab / 2,
                isTransient() ? 13 : tab + 8);
   activate();
 }
 
-void Client::fitToScreen() {
-  const int x = x_, y = y_;
-  x_ = std::max(std::min(x_, manager_.screenWidth() - width_ - 1), border_.leftInset());
-  y_ = std::max(std::min(y_, manager_.screenHeight() - height_ - 1), border_.topInset());
-  if (x_ == x && y_ == y) return;
-  border_.moveTo(x_, y_);
-  sendConfigureNotify();
+Client::Size Client::largestSize() const {
+  constexpr int LINE = 1;  // at the right and at the bottom
+  return {manager_.screenWidth() - border_.leftInset() - LINE,
+          manager_.screenHeight() - border_.topInset() - LINE};
+}
+
+void Client::cutToScreen() {
+  const Size most = largestSize();
+  if (width_ <= most.width && height_ <= most.height) return;
+  width_ = std::min(width_, most.width);
+  height_ = std::min(height_, most.height);
+  putOnScreen();
+}
+
+void Client::putOnScreen() {
+  const Size most = largestSize();
+  x_ = border_.leftInset() + std::max(0, std::min(x_ - border_.leftInset(), most.width - width_));
+  y_ = border_.topInset() + std::max(0, std::min(y_ - border_.topInset(), most.height - height_));
 }
 
 void Client::enter(const XCrossingEvent& event) {
@@ -385,8 +405,12 @@ void Client::mapRequest() {
     manage();
   } else {
     if (state_ == WithdrawnState) {
-      border_.reparent();
-      XAddToSaveSet(manager_.display(), window_);
+      // Meanwhile the window may have another size, and its owner have come or gone.
+      applyGravity(true);
+      readTransientFor();
+      applyGravity(false);
+      cutToScreen();
+      enterFrame();
       setState(NormalState);
     }
     XMapWindow(manager_.display(), window_);
@@ -418,13 +442,14 @@ void Client::configureRequest(const XConfigureRequestEvent& event) {
   if (had_frame) applyGravity(true);
   if (event.value_mask & CWX) x_ = event.x;
   if (event.value_mask & CWY) y_ = event.y;
-  if (event.value_mask & CWWidth) width_ = std::min(event.width, LONGEST);
-  if (event.value_mask & CWHeight) height_ = std::min(event.height, LONGEST);
+  if (event.value_mask & CWWidth) width_ = event.width;
+  if (event.value_mask & CWHeight) height_ = event.height;
   if (event.value_mask & CWBorderWidth) border_width_ = event.border_width;
   const int outer_x = x_, outer_y = y_;
   if (had_frame) applyGravity(false);
 
   const bool framed = state_ != WithdrawnState;
+  if (framed) cutToScreen();
   XWindowChanges changes = {};
   changes.x = framed ? border_.leftInset() : outer_x;
   changes.y = framed ? border_.topInset() : outer_y;
@@ -445,15 +470,15 @@ void Client::property(const XPropertyEvent& event) {
     setLabel();
     if (border_.exists()) fitFrame();
   } else if (event.atom == XA_WM_TRANSIENT_FOR) {
+    if (state_ == WithdrawnState) return;  // it is read when the window is shown
     const bool was_transient = isTransient();
     readTransientFor();
-    if (!border_.exists() || isTransient() == was_transient) return;
+    if (isTransient() == was_transient) return;
     // The two kinds of frames are of different widths.
+    cutToScreen();
     fitFrame();
     border_.showActiveParts();
-    if (state_ != WithdrawnState) {
-      XMoveWindow(display, window_, border_.leftInset(), border_.topInset());
-    }
+    XMoveResizeWindow(display, window_, border_.leftInset(), border_.topInset(), width_, height_);
   } else if (event.atom == manager_.atoms.wm_colormap_windows) {
     readColormaps();
     if (isActive()) installColormaps();

@@ -74,6 +74,9 @@ class Client {
     /// As the user counts it: in steps, where there are any.
     int shown(int length) const { return step ? (length - least) / step : length; }
   };
+  struct Size {
+    int width, height;
+  };
   struct ColormapWindow {
     Window window;
     Colormap colormap;
@@ -91,7 +94,12 @@ class Client {
   void setState(int state);
   bool startsHidden();
   void applyGravity(bool invert);
-  void fitToScreen();
+  /// With which it fits on the screen, frame and all.
+  Size largestSize() const;
+  /// Cuts a larger window to that. One that was cut lies wholly on the screen.
+  void cutToScreen();
+  void putOnScreen();
+  void enterFrame();
   void fitFrame() { border_.configure(x_, y_, width_, height_); }
   void withdraw();
   void putOnRoot();

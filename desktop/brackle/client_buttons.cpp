@@ -1,5 +1,6 @@
 // What the mouse buttons do on a client's frame.
 
+#include <algorithm>
 #include <cstdint>
 
 #include "desktop/brackle/client.h"
@@ -94,9 +95,10 @@ void Client::resize(const XButtonEvent& press, bool horizontal, bool vertical) {
   const Pointer::Cursor cursor = !vertical     ? Pointer::RIGHT
                                  : !horizontal ? Pointer::DOWN
                                                : Pointer::DOWN_RIGHT;
+  const Size most = largestSize();
   drag(press, cursor, [&](int x, int y) {
-    const int width = horizontal ? width_limits_.fit(x - x_) : width_;
-    const int height = vertical ? height_limits_.fit(y - y_) : height_;
+    const int width = horizontal ? std::min(width_limits_.fit(x - x_), most.width) : width_;
+    const int height = vertical ? std::min(height_limits_.fit(y - y_), most.height) : height_;
     if (width == width_ && height == height_) return;
     width_ = width;
     height_ = height;

@@ -32,6 +32,8 @@ struct Place {
   int x, y, width, height;
   bool operator==(const Place&) const = default;
 };
+// The frame's last line is on the screen too.
+constexpr Place LARGEST = {LEFT, TOP, 1024 - LEFT - 1, 768 - TOP - 1};
 
 std::ostream& operator<<(std::ostream& out, const Place& place) {
   return out << place.width << 'x' << place.height << '+' << place.x << '+' << place.y;
@@ -204,8 +206,9 @@ TEST_F(Brackle, FramesGoAroundTheWindows) {
       {{100, 50, 24, 10}, FixedSize(24, 10), {100 + LEFT, 50 + TOP, 24, 10}},
       {{-200, -300, 100, 100}, {}, {LEFT, TOP, 100, 100}},
       {{2000, 2000, 100, 100}, {}, {1024 - LEFT, 768 - TOP, 100, 100}},
-      {{0, 0, 3000, 2000}, {}, {LEFT, TOP, 1016, 760}},
-      {{0, 0, 3000, 2000}, FixedSize(3000, 2000), {LEFT, TOP, 1016, 760}},
+      {{0, 0, 3000, 2000}, {}, LARGEST},
+      {{0, 0, 3000, 2000}, FixedSize(3000, 2000), LARGEST},
+      {{200, 700, 3000, 100}, {}, {LEFT, 768 - 1 - 100, LARGEST.width, 100}},
   };
   for (const auto& [asked, hints, given] : cases) {
     const Window window = Open(asked, "name", hints);
@@ -227,10 +230,33 @@ TEST_F(Brackle, FramesGoAroundTheWindows) {
 
   XMoveResizeWindow(display_, window, 300, 200, 310, 220);
   ExpectPlace(window, {300 + LEFT, 200 + TOP, 310, 220});
+  XResizeWindow(display_, window, 1024, 768);
+  ExpectPlace(window, LARGEST);
+  EXPECT_EQ(Where(Parent(window)), (Place{0, 0, 1024, 768}));
+  // Also when it comes back.
+  XWithdrawWindow(display_, window, 0);
+  ASSERT_TRUE(WaitFor([&] { return Parent(window) == root_; }));
+  XMoveResizeWindow(display_, window, 100, 50, 300, 768);
+  Map(window);
+  ExpectPlace(window, {100 + LEFT, TOP, 300, LARGEST.height});
+  EXPECT_EQ(Where(Parent(window)), (Place{100, 0, 300 + LEFT + 1, 768}));
   const Window placed_late = Create({0, 0, 100, 100}, "name");
   XMoveWindow(display_, placed_late, 300, 200);
   Map(placed_late);
   ExpectPlace(placed_late, {300 + LEFT, 200 + TOP, 100, 100});
+}
+
+TEST_F(Brackle, ADialogWhoseOwnerIsNotThereHasATab) {
+  const Window owner = Create({100, 50, 300, 200}, "owner");
+  const Window dialog = Create({200, 100, 100, 100}, "dialog");
+  XSetTransientForHint(display_, dialog, owner);
+  Map(dialog);
+  ExpectPlace(dialog, {200 + LEFT, 100 + TOP, 100, 100});
+  XWithdrawWindow(display_, dialog, 0);
+  ASSERT_TRUE(WaitFor([&] { return Parent(dialog) == root_; }));
+  Map(owner);
+  Map(dialog);
+  ExpectPlace(dialog, {205, 105, 100, 100});
 }
 
 TEST_F(Brackle, TabsShowWhatTheyCanOfEveryName) {
