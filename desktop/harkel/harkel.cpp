@@ -6,6 +6,7 @@
 #include <QGridLayout>
 #include <QGroupBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QProcess>
 #include <QPushButton>
 #include <QRegularExpressionValidator>
@@ -13,6 +14,7 @@
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QSettings>
+#include <QToolTip>
 #include <QWheelEvent>
 #include <algorithm>
 #include <span>
@@ -20,8 +22,16 @@
 namespace {
 
 constexpr int SAMPLE_RATES[] = {44100, 48000, 88200, 96000, 192000};
-constexpr int DEFAULT_SAMPLE_RATE = 48000;
+constexpr int DEFAULT_SAMPLE_RATE = 48000, LOWEST_SAMPLE_RATE = 8000, HIGHEST_SAMPLE_RATE = 1024000;
 constexpr char AUTOMATIC[] = "(auto)", HERTZ[] = " Hz";
+
+bool isSampleRate(int rate) { return rate >= LOWEST_SAMPLE_RATE && rate <= HIGHEST_SAMPLE_RATE; }
+
+/// 0 when the field holds no sample rate.
+int readSampleRate(const QString& text) {
+  const int rate = text == AUTOMATIC ? DEFAULT_SAMPLE_RATE : QString(text).remove(HERTZ).toInt();
+  return isSampleRate(rate) ? rate : 0;
+}
 
 struct Choice {
   const char *text, *explanation;
@@ -157,9 +167,9 @@ QWidget* Harkel::makeOptions() {
   m_sampleRateList->setCurrentText(rate);
   m_sampleRateList->setEditable(true);
   m_sampleRateList->setCompleter(nullptr);  // it would make 96000 of a typed 9600
-  const QRegularExpression rates(           // to 1024000
-      R"(\(auto\)|([1-9]\d{3,5}|10[01]\d{4}|102[0-3]\d{3}|1024000)( Hz)?)");
-  m_sampleRateList->setValidator(new QRegularExpressionValidator(rates, m_sampleRateList));
+  m_sampleRateList->setInsertPolicy(QComboBox::NoInsert);
+  const QRegularExpression characters(R"(\(auto\)|\d{1,7}( Hz)?)");
+  m_sampleRateList->setValidator(new QRegularExpressionValidator(characters, m_sampleRateList));
   connect(m_sampleRateList, &QComboBox::textActivated, this, &Harkel::sampleRateChanged);
 
   auto* secondary = new QCheckBox("Make additional cards appear to JACK as secondary cards");
@@ -181,8 +191,20 @@ QWidget* Harkel::makeOptions() {
 }
 
 void Harkel::accept() {
-  // A rate that was typed counts without Enter, too.
-  if (m_sampleRateList) sampleRateChanged(m_sampleRateList->currentText());
+  if (m_sampleRateList) {
+    // A rate that was typed counts without Enter, too.
+    const QString rate = m_sampleRateList->currentText();
+    if (!readSampleRate(rate)) {
+      setAdvancedVisible(true);
+      m_sampleRateList->setFocus();
+      m_sampleRateList->lineEdit()->selectAll();
+      QToolTip::showText(
+          m_sampleRateList->mapToGlobal(QPoint(0, m_sampleRateList->height())),
+          QString("%1 to %2%3").arg(LOWEST_SAMPLE_RATE).arg(HIGHEST_SAMPLE_RATE).arg(HERTZ));
+      return;
+    }
+    sampleRateChanged(rate);
+  }
   QDialog::accept();
 }
 
@@ -196,8 +218,7 @@ void Harkel::jackOptionChanged(int index) {
 void Harkel::latencyOptionChanged(int index) { m_latencyOption = index; }
 
 void Harkel::sampleRateChanged(const QString& text) {
-  const int rate = text == AUTOMATIC ? DEFAULT_SAMPLE_RATE : QString(text).remove(HERTZ).toInt();
-  if (rate >= 8000 && rate <= 1024000) m_sampleRate = rate;
+  if (const int rate = readSampleRate(text)) m_sampleRate = rate;
 }
 
 void Harkel::useSecondaryChanged(int state) {
@@ -250,7 +271,7 @@ void Harkel::readSettings() {
   m_jackOption = m_initialJackOption = settings.value("jackserver", 0).toInt();
   m_latencyOption = m_initialLatencyOption = settings.value("latencypreference", 0).toInt();
   m_sampleRate = settings.value("samplerate", DEFAULT_SAMPLE_RATE).toInt();
-  if (m_sampleRate <= 0) m_sampleRate = DEFAULT_SAMPLE_RATE;
+  if (!isSampleRate(m_sampleRate)) m_sampleRate = DEFAULT_SAMPLE_RATE;
   m_initialSampleRate = m_sampleRate;
   m_useSecondaryCards = m_initialUseSecondaryCards = settings.value("secondary", true).toBool();
   m_startSynth = m_initialStartSynth = settings.value("startsynth", true).toBool();

@@ -66,7 +66,7 @@ TEST(Harkel, StartsWithTheStoredChoice) {
       {"selectedcard=Stage\njackserver=3\nlatencypreference=-1\nsamplerate=loud\nsecondary=0\n",
        THREE_CARDS, "changed:false\nsamplerate:48000\nstartup:synth\nprimary:alsa:2\n0\n"},
       {"\xff=\n]\nselectedcard=Stage\njackserver=1\nsamplerate=4000\nsecondary=0\nsta", THREE_CARDS,
-       "changed:false\nserver:jackd\nlatency:auto\nsamplerate:4000\nstartup:synth\n"
+       "changed:false\nserver:jackd\nlatency:auto\nsamplerate:48000\nstartup:synth\n"
        "primary:alsa:2\n0\n"},
       // The last card of that name; lines that describe no sound card.
       {"selectedcard=Twin\n",
@@ -98,11 +98,13 @@ TEST(Harkel, AsksForAMissingCardAndRemembersTheAnswer) {
 TEST(Harkel, TakesTheOptionsFromTheKeyboard) {
   const Home home(THREE_CARDS);
   // Backwards from OK: Help, More, then the options from the last to the first. The rate is typed
-  // without Enter.
+  // without Enter. OK refuses the first one, and goes back to it.
   EXPECT_EQ(home.Run(R"sh(
       ask
       xdotool key shift+Tab shift+Tab space
       xdotool key shift+Tab shift+Tab shift+Tab space shift+Tab space shift+Tab
+      xdotool type 5000
+      xdotool key Tab Tab Tab Tab Tab space
       xdotool type 32000
       xdotool key shift+Tab Down Down shift+Tab Down
       xdotool key Tab Tab Tab Tab Tab Tab Tab space
