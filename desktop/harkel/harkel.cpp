@@ -14,7 +14,6 @@
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QSettings>
-#include <QToolTip>
 #include <QWheelEvent>
 #include <algorithm>
 #include <span>
@@ -168,6 +167,8 @@ QWidget* Harkel::makeOptions() {
   m_sampleRateList->setEditable(true);
   m_sampleRateList->setCompleter(nullptr);  // it would make 96000 of a typed 9600
   m_sampleRateList->setInsertPolicy(QComboBox::NoInsert);
+  m_sampleRateList->setToolTip(QString::number(LOWEST_SAMPLE_RATE) + " to " +
+                               QString::number(HIGHEST_SAMPLE_RATE) + HERTZ);
   const QRegularExpression characters(R"(\(auto\)|\d{1,7}( Hz)?)");
   m_sampleRateList->setValidator(new QRegularExpressionValidator(characters, m_sampleRateList));
   connect(m_sampleRateList, &QComboBox::textActivated, this, &Harkel::sampleRateChanged);
@@ -198,9 +199,6 @@ void Harkel::accept() {
       setAdvancedVisible(true);
       m_sampleRateList->setFocus();
       m_sampleRateList->lineEdit()->selectAll();
-      QToolTip::showText(
-          m_sampleRateList->mapToGlobal(QPoint(0, m_sampleRateList->height())),
-          QString("%1 to %2%3").arg(LOWEST_SAMPLE_RATE).arg(HIGHEST_SAMPLE_RATE).arg(HERTZ));
       return;
     }
     sampleRateChanged(rate);
