@@ -1,8 +1,10 @@
 // Plays MNG animations on the Linux framebuffer, over what it shows: moving pictures while the
 // computer starts.
 
+#include <arpa/inet.h>
 #include <fcntl.h>
 #include <getopt.h>
+#include <malloc.h>
 #include <sys/ioctl.h>
 #include <sys/time.h>
 #include <termios.h>
@@ -13,6 +15,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <fstream>
 #include <iterator>
 #include <memory>
@@ -59,12 +62,50 @@ struct Settings {
 };
 
 volatile std::sig_atomic_t must_stop = 0, must_fade = 0;
+volatile std::sig_atomic_t is_decoding = 0;  ///< libmng works on the next frame
+constexpr unsigned PATIENCE = 1;             ///< seconds for that frame, once a signal has come
+
+/// The most memory that one film may take. A damaged file would take all of it.
+constexpr size_t LARGEST_FILM = 1 << 28;
+size_t memory = 0;  ///< what the present film takes; libmng's allocations don't name their player
 
 int terminal = -1;
 
 [[noreturn]] void fail(const char* message) {
   std::fputs(message, stderr);
   std::exit(1);
+}
+
+/// While one lives, the alarm waits: what `Player::restore` needs is being changed.
+class AlarmHeld {
+ public:
+  AlarmHeld() { set(SIG_BLOCK); }
+  ~AlarmHeld() { set(SIG_UNBLOCK); }
+  AlarmHeld(const AlarmHeld&) = delete;
+  AlarmHeld& operator=(const AlarmHeld&) = delete;
+
+ private:
+  static void set(int how) {
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGALRM);
+    sigprocmask(how, &signals, nullptr);
+  }
+};
+
+/// The library counts the bytes of a picture with 32 bits. `chunk` is a type and its data.
+bool is_countable(const uint8_t* chunk, size_t size) {
+  constexpr struct {
+    const char* type;
+    size_t place;  ///< of width and height
+  } PICTURES[] = {{"IHDR", 4}, {"JHDR", 4}, {"BASI", 4}, {"DHDR", 8}};
+  for (const auto& [type, place] : PICTURES) {
+    if (size < place + 8 || std::memcmp(chunk, type, 4) != 0) continue;
+    uint32_t sides[2];
+    std::memcpy(sides, chunk + place, sizeof sides);
+    return uint64_t{ntohl(sides[0])} * ntohl(sides[1]) <= LARGEST_FILM;
+  }
+  return true;
 }
 
 int foreground_console() {
@@ -90,10 +131,16 @@ class Player {
 
   // What libmng calls.
   static mng_ptr allocate(mng_size_t size) {
-    constexpr mng_size_t LARGEST = 1 << 28;  // a damaged file would take all the memory
-    return size > LARGEST ? nullptr : std::calloc(1, size);
+    if (size > LARGEST_FILM - std::min(memory, LARGEST_FILM)) return nullptr;
+    const mng_ptr pointer = std::calloc(1, size);
+    memory += malloc_usable_size(pointer);
+    return pointer;
   }
-  static void release(mng_ptr memory, mng_size_t) { std::free(memory); }
+  /// The size that libmng names here is often another one.
+  static void release(mng_ptr pointer, mng_size_t) {
+    memory -= malloc_usable_size(pointer);
+    std::free(pointer);
+  }
   static mng_bool open(mng_handle handle) { return of(handle).open_file(); }
   static mng_bool close(mng_handle handle) {
     of(handle).stream_.close();
@@ -118,6 +165,8 @@ class Player {
   static mng_bool report(mng_handle handle, mng_int32 code, mng_int8 severity, mng_chunkid chunk,
                          mng_uint32 sequence, mng_int32 extra_1, mng_int32 extra_2, mng_pchar text);
 
+  /// One step of libmng, which may never come back from a damaged picture.
+  mng_retcode decode(mng_retcode (*step)(mng_handle), mng_handle handle);
   bool is_shown() const {
     return settings_.console < 0 || foreground_console() == settings_.console;
   }
@@ -168,12 +217,15 @@ mng_bool Player::read(mng_handle handle, mng_ptr out, mng_uint32 wanted, mng_uin
         player.content_.copy(static_cast<char*>(out), wanted, player.read_));
     player.read_ += *count;
   }
-  return MNG_TRUE;
+  // After a chunk's length, it asks for all the rest of it at once.
+  return is_countable(static_cast<const uint8_t*>(out), *count) ? MNG_TRUE : MNG_FALSE;
 }
 
 mng_bool Player::process_header(mng_handle handle, mng_uint32 width, mng_uint32 height) {
-  constexpr mng_uint32 LARGEST = 1 << 15;
-  if (width == 0 || height == 0 || width > LARGEST || height > LARGEST) return MNG_FALSE;
+  constexpr uint64_t PIXEL = 8;  // of the canvas and the background
+  if (width == 0 || height == 0 || width > LARGEST_FILM / PIXEL / height) return MNG_FALSE;
+  const AlarmHeld held;
+  memory += PIXEL * width * height;
   of(handle).restore();  // the last file's rectangle has another size
   Canvas& canvas = of(handle).canvas_;
   canvas.width = static_cast<int>(width);
@@ -192,6 +244,7 @@ mng_bool Player::refresh(mng_handle handle, mng_uint32, mng_uint32, mng_uint32, 
   Canvas& canvas = player.canvas_;
   if (!player.is_shown()) return MNG_TRUE;
   if (!player.screen_.has_saved()) {
+    const AlarmHeld held;
     try {
       player.screen_.save(player.x_, player.y_, canvas.width, canvas.height);
     } catch (const std::bad_alloc&) {
@@ -227,11 +280,23 @@ bool Player::advance() {
   x_ += settings_.x_step;
   y_ += settings_.y_step;
   if (frames_ > 1) --frames_;
-  if (frames_ == 0 || frames_ == 1) must_fade = 1;
-  if (!must_fade) return true;
+  if (!must_fade && frames_ != 0 && frames_ != 1) return true;
+  if (settings_.fade_step == 0) {
+    restore();
+    return false;
+  }
   const bool was_visible = opacity_ > 0;
   opacity_ = std::max(0, opacity_ - settings_.fade_step);
   return was_visible;
+}
+
+mng_retcode Player::decode(mng_retcode (*step)(mng_handle), mng_handle handle) {
+  is_decoding = 1;
+  if (must_stop || must_fade) alarm(PATIENCE);
+  const mng_retcode result = step(handle);
+  is_decoding = 0;
+  alarm(0);
+  return result;
 }
 
 bool Player::play(const char* file) {
@@ -241,6 +306,7 @@ bool Player::play(const char* file) {
   opacity_ = settings_.opacity;
   frames_ = settings_.frames;
   delay_ = 0;
+  memory = 0;
   const std::unique_ptr<mng_data_struct, void (*)(mng_handle)> handle(
       mng_initialize(this, allocate, release, nullptr),
       [](mng_handle used) { mng_cleanup(&used); });
@@ -255,19 +321,19 @@ bool Player::play(const char* file) {
   mng_setcb_getcanvasline(handle.get(), get_row);
   mng_setcb_refresh(handle.get(), refresh);
 
-  mng_retcode result = mng_readdisplay(handle.get());
+  mng_retcode result = decode(mng_readdisplay, handle.get());
   while (result == MNG_NEEDTIMERWAIT && delay_ > 0 && !must_stop) {
     wait_for_frame();
     if (must_stop) break;
-    result = mng_display_resume(handle.get());
-    if (!advance()) break;
+    result = decode(mng_display_resume, handle.get());
+    if (result == MNG_NEEDTIMERWAIT && !advance()) break;
   }
   return result == MNG_NOERROR || result == MNG_NEEDTIMERWAIT;
 }
 
 // Signals.
 
-void handle_signals(const Settings& settings) {
+void handle_signals(const Settings& settings, Player& player) {
   if (settings.waits_for_signal) {  // it is for `wait_for_signal`, whenever it comes
     sigset_t signals;
     sigemptyset(&signals);
@@ -276,9 +342,20 @@ void handle_signals(const Settings& settings) {
     return;
   }
   struct sigaction action = {};
-  action.sa_handler = [](int signal) { (signal == SIGTERM ? must_stop : must_fade) = 1; };
+  action.sa_handler = [](int signal) {
+    // A second signal doesn't put it off.
+    if (is_decoding && !must_stop && !must_fade) alarm(PATIENCE);
+    (signal == SIGTERM ? must_stop : must_fade) = 1;
+  };
   sigaction(SIGINT, &action, nullptr);
   sigaction(SIGTERM, &action, nullptr);
+  static Player* playing;
+  playing = &player;
+  action.sa_handler = [](int) {
+    playing->restore();
+    _exit(1);
+  };
+  sigaction(SIGALRM, &action, nullptr);
 }
 
 void wait_for_signal() {
@@ -357,8 +434,8 @@ int main(int argc, char** argv) {
   }
   Screen screen;
   if (!screen.is_supported()) fail("depth not supported.");
-  handle_signals(settings);
   Player player(screen, settings);
+  handle_signals(settings, player);
   bool is_whole = true;
   for (int i = optind; i < argc && !must_stop; ++i) {
     if (settings.verbose) std::fprintf(stderr, "playing %s\n", argv[i]);
