@@ -23,7 +23,7 @@
 namespace {
 
 constexpr char CONFIG[] = "/etc/X11/xgate.config", SERVER[] = "/etc/X11/X", FOLDER[] = "/etc/X11",
-               SOCKETS[] = "/tmp/.X11-unix", GRAPHICS[] = "/dev/dri";
+               SOCKETS[] = "/tmp/.X11-unix", GRAPHICS[] = "/dev/dri", OWN_FILE[] = "/proc/self/exe";
 constexpr const char* OURSELVES[] = {"/usr/bin/X11/X", "/usr/X11R6/bin/X"};
 constexpr const char* KEPT_VARIABLES[] = {"DISPLAY", "HOME", "LANG", "LC_ALL",
                                           "LOGNAME", "TERM", "USER", "XAUTHORITY"};
@@ -131,10 +131,14 @@ std::string find_server() {
   if (length < 0)
     fail("X: cannot read %s symbolic link (%s), aborting.\n", SERVER, std::strerror(errno));
   target[length] = 0;
-  for (const char* ourselves : OURSELVES) {
-    if (std::strcmp(target, ourselves) == 0)
-      fail("X: %s points back to X wrapper executable, aborting.\n", SERVER);
-  }
+  // Other paths can lead here too.
+  struct stat own;
+  if (stat(OWN_FILE, &own) != 0)
+    fail("X: cannot stat %s (%s), aborting.\n", OWN_FILE, std::strerror(errno));
+  bool is_own =
+      stat(SERVER, &status) == 0 && status.st_dev == own.st_dev && status.st_ino == own.st_ino;
+  for (const char* ourselves : OURSELVES) is_own |= std::strcmp(target, ourselves) == 0;
+  if (is_own) fail("X: %s points back to X wrapper executable, aborting.\n", SERVER);
   if (access(SERVER, X_OK) != 0) fail("%s is not executable\n", SERVER);
   return target;
 }

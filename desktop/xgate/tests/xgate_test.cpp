@@ -80,6 +80,8 @@ TEST(Xgate, StopsWhereSomethingIsWrong) {
       {"rm X; ./xgate", "X: cannot stat /etc/X11/X (No such file or directory), aborting.\n"},
       {"ln -sf /usr/bin/X11/X X; ./xgate",
        "X: /etc/X11/X points back to X wrapper executable, aborting.\n"},
+      {"ln -s /etc /tmp/other; ln -sf /tmp/other/X11/xgate X; ./xgate",
+       "X: /etc/X11/X points back to X wrapper executable, aborting.\n"},
       {"chmod -x server; ./xgate", "/etc/X11/X is not executable\n"},
       {"user mkdir /tmp/.X11-unix; ./xgate",
        "X: /tmp/.X11-unix has suspicious ownership (not root:root), aborting.\n"},
