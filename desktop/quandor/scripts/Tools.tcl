@@ -388,25 +388,34 @@ proc CenterChild {aChild aParent {aWidth ""} {aHeight ""}} {
   wm geometry $aChild $Size+$x+$y
 }
 
-# Shows a dialog. Answers the text of the button that was pressed, "Cancel" when the window was
-# closed, and the window's place and size. When another dialog is open it answers "Cancel" at once.
+# Shows a dialog. Answers its result, and the window's place and size. When another one is open it
+# answers nothing at once; but that one may show a message of its own.
 proc RunDialog {aClass args} {
-  if {[info commands ::Obj] ne ""} {
-    return [list "Cancel" ""]
+  set Name ::Obj
+  if {[info commands $Name] ne ""} {
+    # Until a dialog has its grab, clicks still reach the window below.
+    if {$aClass ne "CMsgDialog" || [winfo exists .dialog] || [grab current .] eq ""} {
+      return
+    }
+    set Name ::ObjMessage
   }
-  uplevel #0 [list $aClass Obj . .dialog {*}$args]
-  set Result [::Obj DoModal]
-  set Geom [::Obj GetGeom]
-  itcl::delete object ::Obj
-  return [list $Result $Geom]
+  uplevel #0 [list $aClass $Name . {*}$args]
+  try {
+    set Result [$Name DoModal]
+    return [list $Result [$Name GetGeom]]
+  } finally {
+    itcl::delete object $Name
+  }
 }
 
 proc MsgBox {aMessage} {
   MsgDialog "Quandor" "Message" $aMessage {OK} OK
 }
 
+# Answers the text of the button that was pressed; "Cancel" when the window was closed, or not shown.
 proc MsgDialog {aWinTitle aTitle aMessage aButtons aDefault} {
-  return [lfirst [RunDialog CMsgDialog $aWinTitle $aTitle $aMessage $aButtons $aDefault]]
+  set Result [lfirst [RunDialog CMsgDialog .dialog $aWinTitle $aTitle $aMessage $aButtons $aDefault]]
+  return [expr {$Result eq "" ? "Cancel" : $Result}]
 }
 
 proc ErrorBox {aTitle aMessage} {
@@ -429,12 +438,23 @@ proc MsgScrollDialog {aWinTitle aTitle aMessage aButtons aDefault {aGeomVar ""}}
   } else {
     upvar 1 $aGeomVar Geom
   }
-  lassign [RunDialog CMsgScrollDialog $aWinTitle $aTitle $aMessage $aButtons $aDefault $Geom] \
-    Result NewGeom
-  if {$NewGeom ne ""} {
-    set Geom $NewGeom
+  set Answer [RunDialog CMsgScrollDialog .dialog $aWinTitle $aTitle $aMessage $aButtons $aDefault \
+                $Geom]
+  if {$Answer eq ""} {
+    return "Cancel"
   }
+  lassign $Answer Result Geom
   return $Result
+}
+
+# What is in aWin ignores a click that belongs to a double click begun before. The clicks' own times
+# count, since drawing a window can take longer.
+proc IgnoreSecondClick {aWin} {
+  bind SecondClick <Button-1> "if {((%t - $::ClickTime) & 0xffffffff) < 500} break"
+  bindtags $aWin [linsert [bindtags $aWin] 0 SecondClick]
+  foreach Child [winfo children $aWin] {
+    IgnoreSecondClick $Child
+  }
 }
 
 # Runs aScript while a box without buttons asks the user to wait.

@@ -23,20 +23,22 @@ proc Later {args} {
   yield
 }
 
-# A click with the mouse.
-proc Click {aWindow {aX 5} {aY 5} {aCount 1}} {
+# A click with the mouse, by its time stamp so many milliseconds after the one before.
+set Time 0
+proc Click {aWindow {aX 5} {aY 5} {aCount 1} {aPause 1000}} {
   Until "\[winfo exists $aWindow\] && \[winfo viewable $aWindow\]"
+  incr ::Time $aPause
   Later ClickNow $aWindow $aX $aY $aCount
 }
 proc ClickNow {aWindow aX aY aCount} {
   event generate $aWindow <Enter> -x $aX -y $aY
   # What the press opens must not wait for the release.
   after idle [list ReleaseNow $aWindow $aX $aY [expr {$aCount - 1}]]
-  event generate $aWindow <Button-1> -x $aX -y $aY
+  event generate $aWindow <Button-1> -x $aX -y $aY -time $::Time
 }
 proc ReleaseNow {aWindow aX aY aCount} {
   if {[winfo exists $aWindow]} {
-    event generate $aWindow <ButtonRelease-1> -x $aX -y $aY -state 0x100
+    event generate $aWindow <ButtonRelease-1> -x $aX -y $aY -state 0x100 -time $::Time
     if {$aCount > 0} {
       ClickNow $aWindow $aX $aY $aCount
     }

@@ -105,6 +105,39 @@ test first-run-2 {every screen's settings reach the file} -body {
     [Value serialports Com4] [Value registry SaveOnlyUpdatedKeys]
 } -result {.wine/config {/mnt/my windows} N /data {D:\\tmp} Y native {} N}
 
+test clicks-1 {the second half of a double click does nothing on the next screen} -body {
+  Wizard {} {
+    Button NEXT
+    Button NEXT
+    Screen "Look and Feel"
+    Click .scr.b_FINISH 5 5 1 300
+    Click .scr.b_CANCEL
+    Answer Confirmation 0
+  }
+  Files
+} -result {}
+
+test clicks-2 {a dialog opens once, and can show a message} -body {
+  Wizard [list .wine/config $Config] {
+    Button NEXT
+    Answer "Edit or create?" 0
+    Menu 6 "Drives"
+    after idle {
+      after 0 {.scr.body.buttons.add invoke}
+      .scr.body.buttons.add invoke
+    }
+    Click .adddialog.f_scr.buttons.b0
+    Answer "Message" 0
+    Fill .adddialog.f_scr.body.letter d
+    Fill .adddialog.f_scr.body.path /data
+    Click .adddialog.f_scr.buttons.b0
+    Until {![winfo exists .adddialog]}
+    Button FINISH
+    Answer "Message" 0
+  }
+  Value "Drive D" Path
+} -result /data
+
 test edit-1 {looking at every screen changes nothing, and the old file is copied} -body {
   Wizard [list .wine/config $Config] {
     Button NEXT
