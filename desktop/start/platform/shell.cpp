@@ -58,7 +58,7 @@ int start_program(const SHELLEXECUTEINFOA& request, pid_t& id) {
 }
 
 /// GIO calls a program over the bus wherever it can, and then nobody knows its process. This one is
-/// described by the same desktop file and started by its command line.
+/// described by the same desktop file and started by its command line. None when the file is gone.
 Program without_bus(Program program) {
   auto* const info = G_DESKTOP_APP_INFO(program.get());
   if (!g_desktop_app_info_get_boolean(info, G_KEY_FILE_DESKTOP_KEY_DBUS_ACTIVATABLE))
@@ -68,8 +68,7 @@ Program without_bus(Program program) {
                             nullptr);
   g_key_file_remove_key(file.get(), G_KEY_FILE_DESKTOP_GROUP,
                         G_KEY_FILE_DESKTOP_KEY_DBUS_ACTIVATABLE, nullptr);
-  Program plain(G_APP_INFO(g_desktop_app_info_new_from_keyfile(file.get())));
-  return plain ? std::move(plain) : std::move(program);
+  return Program(G_APP_INFO(g_desktop_app_info_new_from_keyfile(file.get())));
 }
 
 /// Answers when the program has.
@@ -101,6 +100,7 @@ int open_document(const char* name, pid_t& id) {
     return call_over_bus(program.get(), &documents) ? 0 : ENOEXEC;
 
   program = without_bus(std::move(program));
+  if (!program) return ENOEXEC;
   const auto keep_id = [](GDesktopAppInfo*, GPid started, void* kept) {
     *static_cast<pid_t*>(kept) = started;
   };
