@@ -412,9 +412,11 @@ proc MsgBox {aMessage} {
   MsgDialog "Quandor" "Message" $aMessage {OK} OK
 }
 
-# Answers the text of the button that was pressed; "Cancel" when the window was closed, or not shown.
+# Answers the text of the button that was pressed, or "Cancel" when the window was closed or not
+# shown.
 proc MsgDialog {aWinTitle aTitle aMessage aButtons aDefault} {
-  set Result [lfirst [RunDialog CMsgDialog .dialog $aWinTitle $aTitle $aMessage $aButtons $aDefault]]
+  set Result [lfirst [RunDialog CMsgDialog .dialog $aWinTitle $aTitle $aMessage $aButtons \
+                        $aDefault]]
   return [expr {$Result eq "" ? "Cancel" : $Result}]
 }
 
