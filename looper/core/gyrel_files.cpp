@@ -49,7 +49,7 @@ std::optional<BrowserFile> Describe(const std::string& base, const std::string& 
 }
 
 LoopData GetData(const Loop& loop) {
-  return {.nbeats = loop.nbeats, .pulselen = loop.pulse ? loop.pulse->GetLength() : 0};
+  return {.nbeats = loop.nbeats, .pulselen = loop.pulse ? loop.pulse->GetLength() : loop.pulselen};
 }
 
 std::error_code BackUp(const std::string& path) {
@@ -162,12 +162,10 @@ void LoopLibrary::ReceiveEvent(Event& ev, EventProducer*) {
   }
 }
 
-void LoopLibrary::SaveScene(const TriggerMap& map, const std::string& filename) {
+void LoopLibrary::SaveScene(TriggerMap& map, const std::string& filename) {
   Scene scene = DescribeScene(map);
-  // A volume counts as a change only for the scene that it would be kept in.
-  if (map.savestatus == SAVE_DONE && scene.IsSaved() &&
-      (filename.empty() || scene.GetText() == curscenetext_))
-    return;
+  if (map.savestatus == SAVE_DONE && scene.IsSaved() && scene.GetText() == curscenetext_)
+    return map.trouble.clear();
   scene.filename = filename;
   for (const LoopSlot& slot : map.slots) {
     if (slot.loop) AddToSaveQueue(slot.loop->serial);
@@ -236,10 +234,11 @@ void LoopLibrary::Order(std::function<void()> order) {
 }
 
 void LoopLibrary::SaveStep() {
-  if (disk_.IsBusy()) return;
   std::vector<std::function<void()>> orders;
   {
     const auto map = app_.loopmgr->LockLoops();
+    LetGoOfErased(*map);
+    if (disk_.IsBusy()) return;
     orders.swap(orders_);
   }
   for (const auto& order : orders) order();
@@ -249,6 +248,20 @@ void LoopLibrary::SaveStep() {
     SaveSceneStep();
   else
     StartSaving();
+}
+
+// Those that a scene still waits for are saved first.
+void LoopLibrary::LetGoOfErased(TriggerMap& map) {
+  std::erase_if(map.erased, [&](std::unique_ptr<Loop>& loop) {
+    for (const SaveRequest& request : savequeue_) {
+      for (const Scene::Entry& entry : request.scene.loops) {
+        if (entry.serial == loop->serial && entry.hash.empty()) return false;
+      }
+    }
+    if (writer_) writer_->RefDeleted(*loop->blocks);
+    app_.queue->Dispose(std::move(loop));
+    return true;
+  });
 }
 
 void LoopLibrary::StartSaving() {
@@ -273,23 +286,21 @@ std::string LoopLibrary::TakeSaveRequest() {
   });
   for (auto request = savequeue_.begin(); request != savequeue_.end(); ++request) {
     const int index = map->FindLoop(request->loop);
-    const LoopSlot* const slot = index < 0 ? nullptr : &map->slots[index];
     // A scene has the loops that were to be saved before it.
     if (request->loop == 0 && request != savequeue_.begin()) continue;
-    if (slot && slot->IsRecorded()) continue;
+    if (index >= 0 && map->slots[index].IsRecorded()) continue;
     SaveRequest taken = std::move(*request);
     savequeue_.erase(request);
     progress_.waits = false;
     if (taken.loop == 0) {
       scene_ = std::move(taken.scene);
-    } else if (!slot) {
+    } else if (const Loop* const loop = map->GetLoop(taken.loop)) {
+      writer_.emplace(app_, disk_, *loop, GetData(*loop));
+      if (loop->savestatus == SAVE_DONE)
+        return SavedName{loopbase_, GetHashText(loop->savehash), loop->name}.GetFilename();
+    } else {
       std::puts("DEBUG: Loop no longer exists- abort save!");
       ++progress_.cursave;
-    } else {
-      const Loop& loop = *slot->loop;
-      writer_.emplace(app_, disk_, loop, GetData(loop));
-      if (loop.savestatus == SAVE_DONE)
-        return SavedName{loopbase_, GetHashText(loop.savehash), loop.name}.GetFilename();
     }
     return {};
   }
@@ -313,8 +324,7 @@ void LoopLibrary::SaveLoopStep() {
   std::string name = writer_->GetName();
   {
     const auto map = app_.loopmgr->LockLoops();
-    const int index = map->FindLoop(writer_->serial);
-    Loop* const loop = index < 0 ? nullptr : map->slots[index].loop.get();
+    Loop* const loop = map->GetLoop(writer_->serial);
     const bool is_current = loop && loop->revision() == writer_->revision &&
                             loop->nbeats == writer_->data.nbeats &&
                             (GetData(*loop).pulselen > 0) == (writer_->data.pulselen > 0);
@@ -347,27 +357,42 @@ void LoopLibrary::SaveLoopStep() {
 
 void LoopLibrary::StartScene() {
   DigestMaker digest;
-  for (const SceneLoop& loop : scene_->loops) {
-    if (const auto hash = ReadHashText(loop.hash))
+  for (const Scene::Entry& loop : scene_->loops) {
+    if (const auto hash = ReadHashText(loop.hash)) {
       digest.Add(hash->data(), hash->size());
-    else
-      std::printf("DISK: WARNING: Loop %d not saved yet but scene about to be saved!\n",
-                  *loop.loopid);
+      continue;
+    }
+    std::printf("DISK: WARNING: Loop %d not saved yet but scene about to be saved!\n",
+                *loop.loopid);
+    // One that was erased while it was recorded is gone.
+    if (app_.loopmgr->LockLoops()->GetLoop(loop.serial)) scene_->is_short = true;
   }
+  const std::string text = scene_->GetText();
   scene_->hash = digest.Get();
   scene_->is_new = scene_->filename.empty();
-  if (scene_->is_new)
-    scene_->filename = SavedName{scenebase_, GetHashText(scene_->hash), {}}.GetFilename();
+  if (scene_->is_new) {
+    const auto name = [&] {
+      scene_->filename = SavedName{scenebase_, GetHashText(scene_->hash), {}}.GetFilename();
+      return scene_->filename + ".xml";
+    };
+    // The same loops make another scene when they are placed or mixed otherwise.
+    if (Exists(name()) && ReadSmallFile(name()) != text) {
+      DigestMaker other;
+      other.Add(text.data(), text.size());
+      scene_->hash = other.Get();
+      name();
+    }
+  }
   const std::string path = scene_->filename + ".xml";
   std::printf("DISK: Opening %s '%s' for saving.\n",
               scene_->is_new ? "new scene" : "existing scene", path.c_str());
   const bool exists = Exists(path);
   if (scene_->is_new && exists) {
     std::puts("DISK: ERROR: MD5 collision while saving scene- file exists!");
-    scene_.reset();
-    return CountSave();
+    return EndScene("");
   }
-  disk_.Start([path, exists, text = scene_->GetText()] {
+  if (exists && scene_->is_short) return EndScene("");  // the old one has more
+  disk_.Start([path, exists, text] {
     FileReplacement file(path);  // first, since a scene that can't be replaced needs no backup
     if (exists && !file.error()) file.Fail(BackUp(path));
     file.Write(text);
@@ -378,14 +403,10 @@ void LoopLibrary::StartScene() {
 void LoopLibrary::SaveSceneStep() {
   const std::error_code error = disk_.GetResult();
   const auto file = Describe(scenebase_, scene_->filename + ".xml");
-  if (error || !file) {
-    std::printf("DISK: ERROR: Scene '%s' isn't saved! %s\n", scene_->filename.c_str(),
-                error.message().c_str());
-    app_.loopmgr->LockLoops()->trouble = error ? error.message() : "Its file is gone.";
-  } else {
-    std::puts("DISK: Close output.");
+  if (error || !file) return EndScene(error ? error.message() : "Its file is gone.");
+  std::puts("DISK: Close output.");
+  {
     const auto map = app_.loopmgr->LockLoops();
-    map->trouble.clear();
     if (map->lastupdate == scene_->lastupdate && scene_->IsSaved()) {
       map->savestatus = SAVE_DONE;
       map->savehash = scene_->hash;
@@ -395,9 +416,20 @@ void LoopLibrary::SaveSceneStep() {
       curscenetext_ = scene_->GetText();
     }
   }
-  if (!error && file && scene_->is_new && app_.scene_browser) app_.scene_browser->AddFile(*file);
+  if (scene_->is_new && app_.scene_browser) app_.scene_browser->AddFile(*file);
+  EndScene("");
+}
+
+void LoopLibrary::EndScene(std::string trouble) {
+  if (trouble.empty() && scene_->is_short) trouble = "One of its loops couldn't be.";
+  if (!trouble.empty()) {
+    std::printf("DISK: ERROR: Scene '%s' isn't saved! %s\n", scene_->filename.c_str(),
+                trouble.c_str());
+  }
   scene_.reset();
-  CountSave();
+  const auto map = app_.loopmgr->LockLoops();
+  map->trouble = trouble;
+  ++progress_.cursave;
 }
 
 void LoopLibrary::LoadStep() {
@@ -460,7 +492,10 @@ void LoopLibrary::LoadSceneLoops() {
   const auto map = app_.loopmgr->LockLoops();
   loading_.reset();
   ++progress_.curload;
-  if (!scene || !file) return;
+  if (!scene || !file) {
+    loadtrouble_ = "The scene isn't loaded: its file is missing or damaged";
+    return;
+  }
   std::vector<LoadRequest> loops;
   for (const SceneLoop& loop : *scene) {
     const int index = loop.loopid.value_or(loadloopid_);

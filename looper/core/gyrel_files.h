@@ -97,6 +97,7 @@ class LoopLibrary : public EventListener {
     int song = 0;              ///< see song_
     // Once it is written.
     bool is_new = false;
+    bool is_short = false;  ///< a loop that is there couldn't be saved
     Digest hash{};
 
     bool IsSaved() const;
@@ -122,16 +123,18 @@ class LoopLibrary : public EventListener {
   // With LoopManager's lock held.
   void AddToSaveQueue(uint64_t loop);
   void QueueUnsaved(const TriggerMap& map);
-  void SaveScene(const TriggerMap& map, const std::string& filename);
+  void SaveScene(TriggerMap& map, const std::string& filename);
   Scene DescribeScene(const TriggerMap& map) const;
 
   // The block manager's thread.
   void SaveStep();
+  void LetGoOfErased(TriggerMap& map);
   void StartSaving();
   std::string TakeSaveRequest();
   void SaveLoopStep();
   void StartScene();
   void SaveSceneStep();
+  void EndScene(std::string trouble);
   void CountSave();
   void LoadStep();
   bool StartLoading();

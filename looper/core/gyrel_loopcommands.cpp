@@ -344,6 +344,7 @@ LoopManager::~LoopManager() {
     TakeOut(slot);
     if (slot.loop) app_.queue->Dispose(std::move(slot.loop));
   }
+  for (std::unique_ptr<Loop>& loop : map_.erased) app_.queue->Dispose(std::move(loop));
 }
 
 void LoopManager::ReceiveEvent(Event& ev, EventProducer*) {

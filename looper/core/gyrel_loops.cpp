@@ -40,6 +40,12 @@ int TriggerMap::FindLoop(uint64_t serial) const {
   return slot == slots.end() ? -1 : static_cast<int>(slot - slots.begin());
 }
 
+Loop* TriggerMap::GetLoop(uint64_t serial) const {
+  if (const int index = FindLoop(serial); index >= 0) return slots[index].loop.get();
+  const auto loop = std::ranges::find(erased, serial, &Loop::serial);
+  return loop == erased.end() ? nullptr : loop->get();
+}
+
 int LoopManager::PlaceLoop(std::unique_ptr<Loop> loop, nframes_t pulselen, int index,
                            Range placement) {
   const std::lock_guard lock(loops_lock_);
@@ -214,7 +220,13 @@ void LoopManager::DeleteLoop(int index) {
   LoopSlot slot = std::exchange(map_.slots[index], {});
   TakeOut(slot);
   if (!slot.loop) return;
-  app_.queue->Dispose(std::move(slot.loop));
+  if (slot.IsRecorded()) {  // it isn't whole
+    app_.queue->Dispose(std::move(slot.loop));
+  } else {
+    if (const Pulse* const pulse = std::exchange(slot.loop->pulse, nullptr))
+      slot.loop->pulselen = pulse->GetLength();
+    map_.erased.push_back(std::move(slot.loop));
+  }
   SetMap(index, nullptr);
 }
 
@@ -269,7 +281,10 @@ Pulse* LoopManager::FindPulse(nframes_t len) {
 }
 
 void LoopManager::SelectPulse(int pulseindex) {
-  if (pulseindex >= 0 && !pulses_[pulseindex].pulse) {
+  const Pulse* const pulse = pulseindex < 0 ? nullptr : pulses_[pulseindex].pulse;
+  // One that was tapped only once is no tempo yet. The second tap makes it the current one.
+  const bool is_tempo = pulse && (pulse->GetLength() > 0 || pulseindex == curpulse);
+  if (pulseindex >= 0 && !is_tempo) {
     // Out of the last loop.
     const LoopSlot& slot = map_.slots[lastindex_];
     if (!slot.loop || slot.recorder) return;  // a recorder keeps to its pulse
@@ -279,6 +294,7 @@ void LoopManager::SelectPulse(int pulseindex) {
     const int32_t nbeats = subdivide;
     len /= nbeats;
     if (len < Pulse::kShortest) return;
+    DeletePulse(pulseindex);
     loop->pulse = AddPulse(pulseindex, len);
     loop->savestatus = NO_SAVE;
     app_.queue->Post([loop, nbeats] { loop->nbeats = nbeats; });

@@ -49,6 +49,7 @@ class Loop : public Disposable, public Saveable {
   // Guarded by LoopManager's lock.
   std::string name;  ///< empty until the user gives one
   Pulse* pulse = nullptr;
+  nframes_t pulselen = 0;      ///< of an erased loop, whose pulse may be gone
   std::bitset<10> selections;  ///< the sets that it is in
 
   // Changed in the audio thread only, by AudioQueue.
@@ -96,13 +97,16 @@ struct LoopSlot {
 /// All slots. As a Saveable it is the scene that they make.
 struct TriggerMap : Saveable {
   std::vector<LoopSlot> slots;
-  uint64_t lastupdate = 0;  ///< raised when a loop comes, goes or moves
+  std::vector<std::unique_ptr<Loop>> erased;  ///< whole ones, until the library lets go of them
+  uint64_t lastupdate = 0;                    ///< raised when a loop comes, goes or moves
 
   bool IsValid(int index) const { return index >= 0 && index < static_cast<int>(slots.size()); }
   /// The first slot with a saved loop of that digest, or -1.
   int ScanForHash(const std::array<uint8_t, 16>& hash) const;
-  /// The loop with that serial, or -1.
+  /// The slot of the loop with that serial, or -1.
   int FindLoop(uint64_t serial) const;
+  /// The loop itself, also when it is erased; null when it is gone.
+  Loop* GetLoop(uint64_t serial) const;
 };
 
 /// Keeps the loops still while it lives: no command runs, and the display waits. So touch no file

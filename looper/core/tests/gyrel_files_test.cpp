@@ -280,7 +280,17 @@ TEST_F(FilesTest, ScenesComeBack) {
   EXPECT_EQ(Files().size(), 6);
   EXPECT_EQ(folder_.read(std::filesystem::path(scene).filename().string() + ".xml.backup.1"), old);
 
+  // The same loops make another scene when they are mixed otherwise.
+  session_->GetLoop(7)->vol = 0.5f;
+  for (int i = 0; i < 2; ++i) {
+    session_->Send<SaveNewSceneEvent>();
+    session_->WaitForFiles();
+    EXPECT_EQ(session_->scenes.files.size(), 2);
+    EXPECT_EQ(Files().size(), 7);
+  }
+
   Restart();
+  std::erase_if(session_->scenes.files, [&](const BrowserFile& f) { return f.filename != scene; });
   EXPECT_EQ(session_->library->GetSceneName(), "");
   for (int i = 0; i < 2; ++i) {  // the second time, all is there already
     session_->library->LoadScene(session_->scenes.files.at(0).filename);
@@ -404,6 +414,57 @@ TEST_F(FilesTest, AnErasedLoopLeavesNoStump) {
   session_->WaitForFiles();
   EXPECT_EQ(Files().size(), 2);
   EXPECT_TRUE(session_->IsSaved(5));
+}
+
+/// The key for the next song comes while the last one is still being saved.
+TEST_F(FilesTest, ASceneIsSavedWholeThoughItsLoopsAreErased) {
+  const Sound sound = Noise(30'000, true);
+  session_->AddLoop(2, sound, 4410)->nbeats = 6;
+  session_->AddLoop(3, Noise(500, false));
+  Pause writing(*session_->rig.app.bmg, [&] { return !Files().empty(); });
+  session_->Send<SaveNewSceneEvent>();
+  writing.Wait();
+  session_->Send<EraseAllLoopsEvent>();
+  session_->rig.Run(2);
+  writing.End();
+  session_->WaitForFiles();
+  EXPECT_EQ(Files().size(), 5);
+  EXPECT_TRUE(house::WaitFor([&] { return session_->manager->LockLoops()->erased.empty(); }));
+  ASSERT_EQ(session_->scenes.files.size(), 1);
+  session_->library->LoadScene(session_->scenes.files[0].filename);
+  session_->WaitForFiles();
+  ASSERT_TRUE(session_->GetLoop(2) && session_->GetLoop(3));
+  EXPECT_EQ(Session::GetSound(*session_->GetLoop(2)), sound);
+  EXPECT_EQ(session_->GetLoop(2)->nbeats, 6);
+  EXPECT_EQ(session_->GetLoop(2)->pulse->GetLength(), 4410);
+}
+
+/// There is room for the scene's text, and none for a loop.
+TEST_F(FilesTest, ASceneIsNotReplacedByOneThatLacksALoop) {
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  rlimit unlimited;
+  getrlimit(RLIMIT_FSIZE, &unlimited);
+  session_->AddLoop(0, Noise(100, true));
+  session_->AddLoop(1, Noise(5000, true));
+  session_->Send<SaveNewSceneEvent>();
+  session_->WaitForFiles();
+  const std::string scene = session_->scenes.files.at(0).filename;
+  const auto old = ReadSmallFile(scene + ".xml");
+  std::filesystem::remove(
+      folder_.path("loop-" + GetHashText(session_->GetLoop(1)->savehash) + ".wav"));
+  session_->manager->LockLoops()->slots[1].loop->Change();
+  const rlimit full = {3000, unlimited.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &full);
+  session_->Send<SaveCurrentSceneEvent>();
+  session_->WaitForFiles();
+  setrlimit(RLIMIT_FSIZE, &unlimited);
+  std::signal(SIGXFSZ, handler);
+  EXPECT_EQ(ReadSmallFile(scene + ".xml"), old);
+  EXPECT_TRUE(session_->Save(1));
+  EXPECT_EQ(session_->library->GetTrouble(), "The scene isn't saved: One of its loops couldn't be.");
+  session_->Send<SaveCurrentSceneEvent>();
+  session_->WaitForFiles();
+  EXPECT_EQ(session_->library->GetTrouble(), "");
 }
 
 TEST_F(FilesTest, AFullDiskIsNoticedAtEveryByte) {
@@ -551,6 +612,10 @@ TEST_F(FilesTest, SaysWhyALoopIsRefused) {
   EXPECT_EQ(load(folder_.path("none")), "A loop isn't loaded: its file is missing");
   session_->rig.app.srate = 44100;
   EXPECT_EQ(load(filename), "");
+  session_->library->LoadScene(folder_.path("none"));
+  session_->WaitForFiles();
+  EXPECT_EQ(session_->library->GetTrouble(),
+            "The scene isn't loaded: its file is missing or damaged");
 }
 
 TEST_F(FilesTest, NoticesAMissingEnd) {

@@ -317,6 +317,10 @@ TEST_F(LoopManagerTest, ErasesInEveryState) {
 
 TEST_F(LoopManagerTest, PulseTakesItsLoopsWithIt) {
   Record(1, 40);
+  TapPulseEvent tap;  // once is no tempo
+  tap.pulse = 3;
+  tap.newlen = 1;
+  Send(tap);
   SelectPulseEvent select;
   select.pulse = 3;
   mgr.subdivide = 4;
