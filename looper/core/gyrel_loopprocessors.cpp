@@ -76,6 +76,7 @@ void LoopProcessor::SetPlayVol(float vol) {
 void LoopProcessor::SyncUp(Pulse* pulse, int32_t nbeats) {
   app_.queue->Post([this, pulse, nbeats] {
     sync_ = pulse;
+    nbeats_ = nbeats;
     const nframes_t len = pulse->GetLength();
     beat_ = std::min<int32_t>(pos_ / len, nbeats - 1);  // some frames lie behind the last beat
     pulse->SetPos(pos_ - beat_ * len);
@@ -88,8 +89,8 @@ void LoopProcessor::Continue(nframes_t pos, int32_t beat) {
   running_ = true;
 }
 
-bool LoopProcessor::ComesRound(int32_t nbeats) {
-  if (!sync_ || !sync_->Wrapped() || ++beat_ < nbeats) return false;
+bool LoopProcessor::ComesRound() {
+  if (!sync_ || !sync_->Wrapped() || ++beat_ < nbeats_) return false;
   beat_ = 0;
   return true;
 }
@@ -131,7 +132,7 @@ void RecordProcessor::process(bool pre, nframes_t len, AudioBuffers&) {
   const uint64_t now = app_.rp->samplecnt;
   if (running_) {  // it has ended, and counts on for whoever plays next
     StartNext(pos_, beat_);
-    if (ComesRound(nbeats_)) pos_ = 0;
+    if (ComesRound()) pos_ = 0;
     pos_ += len;
     AnnounceEnd(chain_->GetTotalLen() > 0);
     return;
@@ -187,7 +188,7 @@ void RecordProcessor::SetNext(PlayProcessor* next) {
 
 void RecordProcessor::StartNext(nframes_t pos, int32_t beat) {
   if (!follower_ || chain_->GetTotalLen() == 0) return;
-  follower_->loop_.nbeats = nbeats_;
+  follower_->loop_.nbeats = follower_->nbeats_ = nbeats_;
   follower_->Continue(pos, beat);
   follower_ = nullptr;
 }
@@ -201,6 +202,7 @@ PlayProcessor::PlayProcessor(Gyrel& app, Loop& loop, float playvol)
     : LoopProcessor(app, loop.pulse),
       loop_(loop),
       i_(*loop.blocks, std::max(app.fragmentsize, kFadeFrames)) {
+  nbeats_ = loop.nbeats;
   playvol_ = playvol;
 }
 
@@ -223,7 +225,7 @@ void PlayProcessor::process(bool pre, nframes_t len, AudioBuffers& ab) {
     const uint64_t phase = sync_ ? app_.rp->samplecnt - sync_->GetDownbeat() : 0;
     if (sync_ && WaitsForDownbeat() && 2 * phase >= sync_->GetLength()) return;
     Continue(phase, 0);
-  } else if (ComesRound(loop_.nbeats) && pos_ > 0) {
+  } else if (ComesRound() && pos_ > 0) {
     app_.rp->FadeOut(*this);
     vol_ = Volume(0);
     Continue(0, 0);

@@ -68,7 +68,7 @@ class LoopProcessor : public Processor {
   /// Goes on at this position of the loop, `beat` downbeats after its start.
   virtual void Continue(nframes_t pos, int32_t beat);
   /// Counts a downbeat of this part. True when the loop starts again with it.
-  bool ComesRound(int32_t nbeats);
+  bool ComesRound();
   /// Sends the EndRecordEvent, once.
   void AnnounceEnd(bool keeprecord);
 
@@ -76,6 +76,7 @@ class LoopProcessor : public Processor {
   Relaxed<bool> running_ = false;  ///< at a position of the complete loop
   Relaxed<nframes_t> pos_ = 0;
   int32_t beat_ = 0;
+  Relaxed<int32_t> nbeats_ = 0;  ///< of the loop; while it is recorded, so far
   Relaxed<float> playvol_ = 1;
 
  private:
@@ -120,7 +121,6 @@ class RecordProcessor : public LoopProcessor {
 
   std::unique_ptr<BlockChain> owned_;
   BlockChain* const chain_;
-  Relaxed<int32_t> nbeats_ = 0;
   bool has_run_ = false, recording_ = false, starved_ = false;
   uint64_t downbeat_ = 0;  ///< the last one when recording was asked for
   uint64_t next_ = 0;      ///< the first frame that the chain doesn't have yet

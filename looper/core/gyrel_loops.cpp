@@ -297,7 +297,7 @@ void LoopManager::SelectPulse(int pulseindex) {
     DeletePulse(pulseindex);
     loop->pulse = AddPulse(pulseindex, len);
     loop->savestatus = NO_SAVE;
-    app_.queue->Post([loop, nbeats] { loop->nbeats = nbeats; });
+    loop->nbeats = nbeats;  // players have their own, which changes with their pulse
     if (slot.processor) slot.processor->SyncUp(loop->pulse, nbeats);
   }
   SetCurrentPulse(pulseindex);

@@ -55,6 +55,8 @@ class Loop : public Disposable, public Saveable {
   // Changed in the audio thread only, by AudioQueue.
   Relaxed<float> vol;
   Relaxed<float> dvol = 1;  ///< the volume's factor in each period
+
+  /// From its recorder; later changed with LoopManager's lock held.
   Relaxed<int32_t> nbeats = 0;
 
   /// An overdub is about to begin: the loop is no longer saved. With LoopManager's lock held.

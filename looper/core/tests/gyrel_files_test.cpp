@@ -541,10 +541,9 @@ TEST_F(FilesTest, BringsTheLibraryUpToDate) {
   std::filesystem::remove(loop + ".wav");
   EXPECT_TRUE(session_->Save(0));
   EXPECT_EQ(Files(), files);
-  // The tempo comes later than the loop.
+  // The tempo comes later than the loop, and is saved before the next period.
   session_->manager->subdivide = 4;
   session_->Send(&SelectPulseEvent::pulse, 0);
-  session_->rig.Run();
   EXPECT_TRUE(session_->Save(0));
   EXPECT_EQ(ReadLoopText(*ReadSmallFile(loop + ".xml"))->nbeats, 4);
   EXPECT_EQ(ReadLoopText(*ReadSmallFile(loop + ".xml"))->pulselen, 250);

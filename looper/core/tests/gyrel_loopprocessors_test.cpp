@@ -289,7 +289,6 @@ TEST_P(LoopProcessorsTest, PlayingLoopGetsAPulseAndKeepsItsRound) {
   rig.Run(17000 / session.n);
   const nframes_t len = session.loop->blocks->GetTotalLen(), round = len / 5 * 5;
   ASSERT_NE(round, len);
-  session.loop->nbeats = 5;
   player->SyncUp(session.AddPulse(len / 5), 5);
   rig.Run(20 * len / session.n);
   for (uint64_t t = end; t < session.now(); ++t) {
@@ -309,7 +308,6 @@ TEST_P(LoopProcessorsTest, OverdubFollowsATransportWithoutAClick) {
   rig.Run(45200 / session.n + 1);
   auto* const overdub = session.PlayRecorded<OverdubProcessor>(recorder, 1, nullptr);
   session.Finish(recorder);
-  session.loop->nbeats = 2;
   rig.StartTransport(117.3, 0);
   overdub->SyncUp(session.AddPulse(22000), 2);
   rig.Run(20 * 45000 / session.n);
