@@ -1,5 +1,6 @@
 #include "looper/core/gyrel_block.h"
 
+#include <malloc.h>
 #include <sys/mman.h>
 
 #include <algorithm>
@@ -49,6 +50,10 @@ bool IsAddressSpaceFull() {
 
 /// Zeros, so that the audio thread isn't the first to touch this memory.
 sample_t* NewSamples(nframes_t n) {
+  // They get pages of their own, which go back to the machine with them. The heap would keep those
+  // of erased loops, and there would be no room for new ones.
+  [[maybe_unused]] static const int done =
+      mallopt(M_MMAP_THRESHOLD, static_cast<int>(n * sizeof(sample_t)));
   if (IsMachineFull() || IsAddressSpaceFull()) throw std::bad_alloc();
   return new sample_t[n]();
 }

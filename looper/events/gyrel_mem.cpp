@@ -106,6 +106,7 @@ void PreallocatedType::Serve() {
     while (Preallocated* object = used_.TakeAll()) {
       while (object) Destroy(std::exchange(object, object->prealloc_next_));
     }
+    if (exhausted_) Fill(*shelves_[0]);  // there may be room now
   }
 }
 

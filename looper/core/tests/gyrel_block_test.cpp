@@ -252,12 +252,14 @@ TEST_F(BlockTest, SoundLeavesSomeMemoryForTheRest) {
   GTEST_SKIP() << "The sanitizer has reserved its memory before.";
 #endif
   const Samples second = Noise(50000);
-  BlockChain chain(pool_, false, 0);
   const MemoryLimit limit(200'000'000);
-  while (chain.AppendWithWait(second.data(), nullptr, second.size()))
-    ASSERT_LT(chain.GetTotalLen(), 200'000'000 / sizeof(sample_t));
-  EXPECT_GT(chain.GetTotalLen(), second.size());
-  EXPECT_NO_THROW(std::vector<char>(20'000'000));
+  for (int song = 0; song < 3; ++song) {  // what is erased makes room for the next one
+    BlockChain chain(pool_, false, 0);
+    while (chain.AppendWithWait(second.data(), nullptr, second.size()))
+      ASSERT_LT(chain.GetTotalLen(), 200'000'000 / sizeof(sample_t));
+    EXPECT_GT(chain.GetTotalLen(), 50'000'000 / sizeof(sample_t));
+    EXPECT_NO_THROW(std::vector<char>(20'000'000));
+  }
 }
 
 }  // namespace
