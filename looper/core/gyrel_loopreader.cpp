@@ -96,6 +96,9 @@ std::unique_ptr<Loop> LoopReader::GetLoop(float vol) {
   auto loop = std::make_unique<Loop>(app_, std::move(blocks_), vol);
   loop->name = name_;
   loop->nbeats = data_.nbeats;
+  // Older versions could save a tempo before its beats were counted.
+  if (data_.nbeats == 0 && data_.pulselen > 0)
+    loop->nbeats = static_cast<int32_t>(loop->blocks->GetTotalLen() / data_.pulselen);
   if (hash_) {
     loop->savehash = *hash_;
     loop->savestatus = SAVE_DONE;

@@ -461,7 +461,8 @@ TEST_F(FilesTest, ASceneIsNotReplacedByOneThatLacksALoop) {
   std::signal(SIGXFSZ, handler);
   EXPECT_EQ(ReadSmallFile(scene + ".xml"), old);
   EXPECT_TRUE(session_->Save(1));
-  EXPECT_EQ(session_->library->GetTrouble(), "The scene isn't saved: One of its loops couldn't be.");
+  EXPECT_EQ(session_->library->GetTrouble(),
+            "The scene isn't saved: One of its loops couldn't be.");
   session_->Send<SaveCurrentSceneEvent>();
   session_->WaitForFiles();
   EXPECT_EQ(session_->library->GetTrouble(), "");
@@ -572,15 +573,16 @@ TEST_F(FilesTest, LoadsWhatIsLeftOfBrokenFiles) {
     SaveStatus status;
     int nbeats;
   };
-  for (const Case& c :
-       std::vector<Case>{{audio, data, 20000, SAVE_DONE, 3},
-                         {audio, "<loop nbeats=\"-3\" pulselen=\"x\"/>", 19936, SAVE_DONE,
-                          0},  // older than versions
-                         {audio, "<loop", 19936, NO_SAVE, 0},
-                         {audio, "", 19936, NO_SAVE, 0},
-                         {audio.substr(0, audio.size() - 80000), data, 10000, NO_SAVE, 3},
-                         {audio.substr(0, 60), data, 0, NO_SAVE, 0},
-                         {"", data, 0, NO_SAVE, 0}}) {
+  for (const Case& c : std::vector<Case>{
+           {audio, data, 20000, SAVE_DONE, 3},
+           {audio, "<loop nbeats=\"-3\" pulselen=\"x\"/>", 19936, SAVE_DONE,
+            0},  // older than versions
+           {audio, "<loop version=\"1\" nbeats=\"0\" pulselen=\"5000\"/>", 20000, SAVE_DONE, 4},
+           {audio, "<loop", 19936, NO_SAVE, 0},
+           {audio, "", 19936, NO_SAVE, 0},
+           {audio.substr(0, audio.size() - 80000), data, 10000, NO_SAVE, 3},
+           {audio.substr(0, 60), data, 0, NO_SAVE, 0},
+           {"", data, 0, NO_SAVE, 0}}) {
     SCOPED_TRACE(std::to_string(c.audio.size()) + " " + c.data);
     folder_.write(name + ".wav", c.audio);
     folder_.write(name + ".xml", c.data);
