@@ -6,6 +6,7 @@
 #include <atomic>
 #include <climits>
 #include <cmath>
+#include <filesystem>
 #include <mutex>
 #include <utility>
 
@@ -70,6 +71,19 @@ PatchPoints fit(const PatchPoints& points, const Sample& sample) {
           std::clamp(points.loop_stop, loop_start, last)};
 }
 
+/// Where the patch's points lie in a sample that comes for them.
+PatchPoints points_in(const Sample& sample, const Patch& patch) {
+  const int rate = patch.points_rate;
+  const auto count = static_cast<double>(sample.count_at(rate));
+  PatchPoints points = get_points(patch.settings);
+  // Sounds whose length is a whole number of frames at both rates mostly lacked the last one when
+  // older banks were saved.
+  if (rate != sample.file_rate && sample.file_frames * rate % sample.file_rate == 0) {
+    for (int* const stop : {&points.sample_stop, &points.loop_stop}) *stop += *stop == count - 2;
+  }
+  return fit(convert(points, sample.count / count), sample);
+}
+
 /// Changes what the audio thread uses. Answers the old sample, which is freed after the lock.
 Sample replace(Patch& patch, bool active, Sample sample, const PatchPoints& points) {
   patch.coming = nullptr;
@@ -101,9 +115,7 @@ void take_sample(Patch& patch) {
   } else if (coming->error != 0) {
     patch.sample_error = coming->error;
   } else {
-    const double ratio =
-        static_cast<double>(sample.count) / static_cast<double>(sample.count_at(patch.points_rate));
-    const PatchPoints points = fit(convert(get_points(patch.settings), ratio), sample);
+    const PatchPoints points = points_in(sample, patch);
     replace(patch, true, std::move(sample), points);
   }
 }
@@ -221,7 +233,9 @@ int patch_sample_load(int id, const std::string& file, const std::function<void(
     if (patch->sample.frames()) set_points(patch->settings, whole(patch->sample));
     return error;
   }
-  const PatchPoints points = whole(sample);
+  const auto name = [](const Sample& of) { return std::filesystem::path(of.filename).filename(); };
+  const bool found = patch->sample_error != 0 && name(patch->sample) == name(sample);
+  const PatchPoints points = found ? points_in(sample, *patch) : whole(sample);
   replace(*patch, true, std::move(sample), points);
   return 0;
 }

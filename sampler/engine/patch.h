@@ -70,8 +70,9 @@ struct PatchPoints {
   int sample_start = 0, sample_stop = 0, loop_start = 0, loop_stop = 0;
 };
 
-/// Loads the file and plays it whole, from the next note on. Answers 0, or an error: the patch then
-/// keeps its sample, again played whole.
+/// Loads the file and plays it whole, from the next note on; a missing sample that is found in
+/// another folder keeps its points. Answers 0, or an error: the patch then keeps its sample, again
+/// played whole.
 ///
 /// That takes seconds for a long file. `meanwhile` is called every 10 ms until then, so that a
 /// window can handle its events; it may change any patch.

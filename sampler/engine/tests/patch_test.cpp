@@ -290,6 +290,27 @@ TEST_F(PatchTest, AWholeLoopStaysWholeAtAnyRate) {
   }
 }
 
+TEST_F(PatchTest, ASampleThatHasMovedKeepsItsLoop) {
+  const std::string file = Sound(100, [](int) { return 1; });
+  const int id = patch_create("a");
+  patch_sample_load_later(id, "/gone/sound1.wav", {10, 107, 0, 107}, 48000);
+  TakeSamples();
+  EXPECT_EQ(patch_sample_load(id, file), 0);
+  EXPECT_THAT(Points(id), ElementsAre(9, 99, 0, 99));
+}
+
+TEST_F(PatchTest, AnOlderBanksEndIsTheEnd) {
+  const std::string file = Sound(
+      4800, [](int) { return 1; }, 48000);
+  const int id = patch_create("a");
+  const struct { int stored, stop; } cases[] = {{4407, 4407}, {4408, 4409}, {4409, 4409}};
+  for (const auto& [stored, stop] : cases) {
+    patch_sample_load_later(id, file, {0, stored, 100, stored});
+    TakeSamples();
+    EXPECT_THAT(Points(id), ElementsAre(0, stop, 100, stop)) << stored;
+  }
+}
+
 TEST_F(PatchTest, OneOfTwoSetsTheTempo) {
   const int id = SteadyPatch();
   patch_set_lfo_on(id, PATCH_PANNING, 1);

@@ -3,7 +3,6 @@
 #include <gtk/gtk.h>
 
 #include <cstdio>
-#include <filesystem>
 #include <string>
 
 #include "sampler/engine/mixer.h"
@@ -28,18 +27,14 @@ std::string chosen_file() { return gtk_file_selection_get_filename(GTK_FILE_SELE
 void cb_load() {
   const std::string file = chosen_file();
   int state = 0;
-  const std::filesystem::path before = patch_get_sample_name(selector_patch, &state);
-  const bool was_missing = state < 0;
-  if (file == before && !was_missing) return;
+  if (file == patch_get_sample_name(selector_patch, &state) && state >= 0) return;
   const PatchPoints points = patch_get_points(selector_patch);
   int error = 0;
   run_long(dialog, [&](const Handler& meanwhile) {
     error = patch_sample_load(selector_patch, file, meanwhile);
   });
-  // The old sample stays as it was, and so does one that has moved to another folder.
-  const bool found = was_missing && before.filename() == std::filesystem::path(file).filename();
-  if (error != 0 || found) patch_set_points(selector_patch, points);
   if (error == 0) return;
+  patch_set_points(selector_patch, points);  // The old sample stays as it was.
   std::fprintf(stderr, "cb_load: Failed to load sample %s for patch %d (%s)\n", file.c_str(),
                selector_patch, patch_strerror(error));
   char* const name = g_filename_display_name(file.c_str());
