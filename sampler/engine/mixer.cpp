@@ -185,4 +185,5 @@ void mixer_mixdown(float* buffer, int frames, uint32_t now) {
   add_preview(buffer, frames, flush);
   const float gain = volume_curve(master_volume);
   for (int i = 0; i < 2 * frames; ++i) buffer[i] *= gain;
+  last_period_end = std::chrono::steady_clock::now();
 }

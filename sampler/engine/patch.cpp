@@ -4,16 +4,19 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <climits>
 #include <cmath>
 #include <filesystem>
 #include <mutex>
+#include <thread>
 #include <utility>
 
 #include "sampler/engine/patch_table.h"
 
 std::array<Patch, PATCH_COUNT> patches;
 std::atomic<bool> jack_sync = false;
+std::atomic<std::chrono::steady_clock::time_point> last_period_end;
 
 namespace {
 
@@ -71,6 +74,14 @@ PatchPoints fit(const PatchPoints& points, const Sample& sample) {
           std::clamp(points.loop_stop, loop_start, last)};
 }
 
+/// Returns when a period has just ended, or at once when there are none. A patch that the audio
+/// thread finds locked is left out of a whole period, which clicks when it was sounding.
+void wait_for_pause() {
+  using std::chrono::operator""us, std::chrono::operator""ms;
+  const auto elapsed = [] { return std::chrono::steady_clock::now() - last_period_end.load(); };
+  while (elapsed() > 200us && elapsed() < 200ms) std::this_thread::sleep_for(50us);
+}
+
 /// Where the patch's points lie in a sample that comes for them.
 PatchPoints points_in(const Sample& sample, const Patch& patch) {
   const int rate = patch.points_rate;
@@ -89,6 +100,7 @@ Sample replace(Patch& patch, bool active, Sample sample, const PatchPoints& poin
   patch.coming = nullptr;
   patch.sample_error = 0;
   patch.points_rate = ticks_get_samplerate();
+  if (patch.sample.frames()) wait_for_pause();
   const std::lock_guard lock(patch.lock);
   patch_fade_out(patch, std::exchange(patch.voices, {}));
   patch.active = active;
@@ -199,7 +211,10 @@ int patch_destroy(int id) {
 }
 
 void patch_destroy_all() {
-  for (int id = 0; id < PATCH_COUNT; ++id) patch_destroy(id);
+  std::vector<Sample> old;  // Freeing them takes so long that each patch would wait for a pause.
+  for (Patch& patch : patches) {
+    if (patch.active) old.push_back(replace(patch, false, {}, {}));
+  }
 }
 
 std::vector<int> patch_dump() {

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -92,6 +93,9 @@ struct Patch {
 };
 
 extern std::array<Patch, PATCH_COUNT> patches;
+
+/// Set by the audio thread.
+extern std::atomic<std::chrono::steady_clock::time_point> last_period_end;
 
 /// Null for a free slot or a bad id. GTK thread.
 Patch* patch_find(int id);
