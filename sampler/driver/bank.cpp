@@ -266,7 +266,9 @@ int read_rate(const xmlDoc* document) {
 }
 
 Document parse(const std::string& path, int options = 0) {
-  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  std::error_code ignored;  // A pipe might never end.
+  const bool is_file = std::filesystem::is_regular_file(path, ignored);
+  const int file = is_file ? open(path.c_str(), O_RDONLY | O_CLOEXEC) : -1;
   Document document(
       file < 0 ? nullptr : xmlReadFd(file, nullptr, nullptr, XML_PARSE_NONET | options),
       xmlFreeDoc);

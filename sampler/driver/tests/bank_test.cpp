@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <clocale>
 #include <csignal>
@@ -204,6 +205,8 @@ TEST_F(BankTest, OnlyABankReplacesThePatches) {
   }
   EXPECT_EQ(beef_read(folder_.path("none")), -1);
   EXPECT_EQ(beef_read(folder_.path()), -1);
+  ASSERT_EQ(mkfifo(folder_.path("pipe").c_str(), 0600), 0);
+  EXPECT_EQ(beef_read(folder_.path("pipe")), -1);
   EXPECT_EQ(patch_get_name(0), "mine");
 
   // Ten gigabytes, if anybody took it at its word.
