@@ -126,9 +126,14 @@ constexpr Element param_setting(const char* name) {
           }};
 }
 
-template <int (*get)(int)>
+template <int PatchPoints::*which>
 constexpr Element point(const char* name) {
-  return {name, [](int id, int) { return Integer::write(get(id)); }, nullptr};
+  return {name,
+          [](int id, int) {
+            int rate = 0;
+            return Integer::write(patch_get_points(id, &rate).*which);
+          },
+          nullptr};
 }
 
 // In the order of the file. Older programs need the sample before its points, and the loop last.
@@ -145,10 +150,10 @@ constexpr Element settings[] = {
     setting<Integer, patch_get_range, patch_set_range>("range"),
     setting<Integer, patch_get_lower_note, patch_set_lower_note>("lower_note"),
     setting<Integer, patch_get_upper_note, patch_set_upper_note>("upper_note"),
-    point<patch_get_sample_start>("sample_start"),
-    point<patch_get_sample_stop>("sample_stop"),
-    point<patch_get_loop_start>("loop_start"),
-    point<patch_get_loop_stop>("loop_stop"),
+    point<&PatchPoints::sample_start>("sample_start"),
+    point<&PatchPoints::sample_stop>("sample_stop"),
+    point<&PatchPoints::loop_start>("loop_start"),
+    point<&PatchPoints::loop_stop>("loop_stop"),
     setting<Real, patch_get_cutoff, patch_set_cutoff>("cutoff"),
     setting<Real, patch_get_resonance, patch_set_resonance>("resonance"),
     setting<Real, patch_get_pitch, patch_set_pitch>("pitch"),
@@ -197,12 +202,32 @@ void each_element(Work work) {
 
 // ---- The file
 
+/// The rate that the points belong to. It stands behind the patches, and in each one whose sample
+/// wasn't loaded at that rate. It is an instruction, which programs that don't know it skip; older
+/// banks have none.
+constexpr const char* RATE = "samplerate";
+
+xmlNode* new_rate(int rate) { return xmlNewPI(xml(RATE), xml(std::to_string(rate))); }
+
+int read_rate(const xmlNode* node, int otherwise) {
+  int rate = 0;
+  for (; node; node = node->next) {
+    if (node->type == XML_PI_NODE && node->content && xmlStrEqual(node->name, xml(RATE))) {
+      rate = Integer::read(reinterpret_cast<const char*>(node->content)).value_or(0);
+    }
+  }
+  return rate > 0 ? rate : otherwise;
+}
+
 void write_patch(xmlNode* root, int id) {
   xmlNode* const patch = xmlNewChild(root, nullptr, xml("patch"), nullptr);
   each_element([&](const std::string& name, const Element& element, int type) {
     const std::string text = element.write(id, type);
     if (name != "file" || !text.empty()) xmlNewTextChild(patch, nullptr, xml(name), xml(text));
   });
+  int rate = 0;
+  patch_get_points(id, &rate);
+  if (rate != patch_get_samplerate()) xmlAddChild(patch, new_rate(rate));
 }
 
 using Texts = std::map<std::string, std::string>;
@@ -251,20 +276,6 @@ void read_sample(int id, const Texts& texts, int rate) {
   patch_sample_load_later(id, find_file(file->second), points, rate);
 }
 
-/// The rate that the points belong to. It stands behind the patches, in an instruction, which
-/// programs that don't know it skip. Older banks have none.
-constexpr const char* RATE = "samplerate";
-
-int read_rate(const xmlDoc* document) {
-  int rate = 0;
-  for (const xmlNode* node = document->children; node; node = node->next) {
-    if (node->type == XML_PI_NODE && node->content && xmlStrEqual(node->name, xml(RATE))) {
-      rate = Integer::read(reinterpret_cast<const char*>(node->content)).value_or(0);
-    }
-  }
-  return rate > 0 ? rate : patch_get_samplerate();
-}
-
 Document parse(const std::string& path, int options = 0) {
   std::error_code ignored;  // A pipe might never end.
   const bool is_file = std::filesystem::is_regular_file(path, ignored);
@@ -308,8 +319,7 @@ int beef_write(const std::string& path) {
   xmlNode* const root = xmlNewNode(nullptr, xml("beef"));
   xmlDocSetRootElement(document.get(), root);
   for (const int id : patch_dump()) write_patch(root, id);
-  const std::string rate = std::to_string(patch_get_samplerate());
-  xmlAddNextSibling(root, xmlNewDocPI(document.get(), xml(RATE), xml(rate)));
+  xmlAddNextSibling(root, new_rate(patch_get_samplerate()));
 
   xmlChar* text = nullptr;
   int size = 0;
@@ -328,7 +338,7 @@ int beef_read(const std::string& path) {
   if (!root) return refuse(path + " is empty");
   if (!is_beef(root)) return refuse(path + " is not a valid 'beef' file");
 
-  const int rate = read_rate(document.get());
+  const int rate = read_rate(document->children, patch_get_samplerate());
   patch_destroy_all();
   for (const xmlNode* node = root->children; node; node = node->next) {
     if (node->type != XML_ELEMENT_NODE || !xmlStrEqual(node->name, xml("patch"))) continue;
@@ -336,7 +346,7 @@ int beef_read(const std::string& path) {
     if (id < 0) break;
     const Texts texts = read_texts(node);
     read_settings(id, texts);
-    read_sample(id, texts, rate);
+    read_sample(id, texts, read_rate(node->children, rate));
   }
   return 0;
 }

@@ -292,13 +292,15 @@ int patch_get_frames(int id) {
   return patch ? patch->sample.count : PATCH_ID_INVALID;
 }
 
-PatchPoints patch_get_points(int id) {
+PatchPoints patch_get_points(int id, int* rate) {
   const Patch* const patch = patch_find(id);
   if (!patch) return {};
   const PatchPoints points = get_points(patch->settings);
-  const int rate = ticks_get_samplerate();
-  if (patch->sample.filename.empty() || patch->points_rate == rate) return points;
-  return convert(points, static_cast<double>(rate) / patch->points_rate);
+  const int now = ticks_get_samplerate();
+  const int points_rate = patch->sample.filename.empty() ? now : patch->points_rate;
+  if (rate) *rate = points_rate;
+  return rate || points_rate == now ? points
+                                    : convert(points, static_cast<double>(now) / points_rate);
 }
 
 int patch_set_points(int id, const PatchPoints& points) {

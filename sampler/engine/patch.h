@@ -98,7 +98,9 @@ std::string patch_get_sample_name(int id, int* state = nullptr);
 const float* patch_get_sample(int id);
 int patch_get_frames(int id);
 
-PatchPoints patch_get_points(int id);
+/// At the engine's rate; that rounds those of a sample that isn't loaded. With `rate`, they come as
+/// they were set, and it is set to the one that they belong to.
+PatchPoints patch_get_points(int id, int* rate = nullptr);
 /// All four at once, so that their order can't matter. Like the setters of each, it does nothing
 /// without a sample, and refuses a start or stop outside of it. The loop may lie anywhere in it.
 int patch_set_points(int id, const PatchPoints& points);

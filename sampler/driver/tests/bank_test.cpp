@@ -143,6 +143,20 @@ TEST_F(BankTest, PointsKeepTheirPlaceAtAnotherRate) {
   }
 }
 
+TEST_F(BankTest, ALoopStaysWholeThatWasMissingAtAnotherRate) {
+  const std::string file = Ramp("a.wav", 100);
+  SetRate(48000);
+  patch_sample_load(patch_create("a"), file);
+  const std::string saved = Saved();
+  std::filesystem::rename(file, folder_.path("elsewhere"));
+  SetRate(kRate);
+  ASSERT_EQ(Read(saved), 0);
+  const std::string saved_again = Saved();
+  std::filesystem::rename(folder_.path("elsewhere"), file);
+  ASSERT_EQ(Read(saved_again), 0);
+  EXPECT_EQ(patch_get_loop_stop(0), 99);
+}
+
 TEST_F(BankTest, AnyTextLeavesTheBankReadable) {
   for (const std::string name : {"caf\xE9 <1>.wav", "caf\xC3\xA9 & co.wav", "\xC3\xA9\xFF\n.wav"}) {
     patch_destroy_all();
