@@ -21,7 +21,9 @@ uint32_t file_order(uint32_t number, int format) {
   return is_big ? GUINT32_TO_BE(number) : GUINT32_TO_LE(number);
 }
 
-/// The chunks of a WAV file that don't describe its samples: tags, cue points and so on.
+/// The chunks of a WAV file that don't describe its samples: tags, cue points and so on. The
+/// program ends when the file has sound that its header doesn't count: written back, it would be
+/// lost.
 std::string read_further_chunks(const std::string& path, const SF_INFO& info) {
   std::error_code error;
   const auto end = static_cast<int64_t>(std::filesystem::file_size(path, error));
@@ -47,6 +49,10 @@ std::string read_further_chunks(const std::string& path, const SF_INFO& info) {
       chunks.resize((chunks.size() + 1) / 2 * 2);
     }
     if (size % 2 == 1 && file.peek() == 0) file.ignore();  // Some programs don't pad.
+  }
+  const bool is_unfinished = info.frames == 0 && file && file.peek() != EOF;
+  if (is_unfinished || end > std::numeric_limits<uint32_t>::max()) {
+    fail("%s: The file has more sound than its header says.\n", path.c_str());
   }
   return chunks;
 }

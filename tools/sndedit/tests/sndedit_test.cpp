@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <numeric>
 
 #include "support/command.h"
@@ -200,6 +201,12 @@ TEST(EditorShell, WhatGoesWrong) {
   const house::ScratchFolder scratch;
   const std::string in = WriteFile(scratch.path("in.wav"), 1, Count(100000));
   const std::string out = scratch.write("out.wav", "old");
+  // A recorder that was killed leaves the sizes at zero, and those of four gigabytes wrap.
+  std::string take = scratch.read("in.wav").substr(0, 1000);
+  take.replace(4, 4, 4, '\0').replace(take.find("data") + 4, 4, 4, '\0');
+  const std::string killed = scratch.write("killed.wav", take);
+  const std::string large = WriteFile(scratch.path("large.wav"), 1, Count(10));
+  std::filesystem::resize_file(large, (uint64_t{1} << 32) + 100);
   const struct {
     std::string arguments, message;
   } cases[] = {
@@ -211,6 +218,8 @@ TEST(EditorShell, WhatGoesWrong) {
       {"./Plugscan.so Mix " + in + " " + out, "no such procedure"},
       {"./Plugscan.so Swap none.wav " + out, "none.wav: "},
       {"./Plugscan.so Swap " + out + " " + out, "out.wav: "},
+      {"./Plugscan.so Swap " + killed + " " + killed, "more sound than its header says"},
+      {"./Plugscan.so Swap " + large + " " + large, "more sound than its header says"},
       {"./Plugscan.so Broken " + in + " " + out, "\"Broken\" has failed."},
       {"./Plugscan.so Controls " + in + " " + out + " x=1", "no such parameter"},
       {"./Plugscan.so Controls " + in + " " + out + " integer=1.5", "no value"},
@@ -232,5 +241,6 @@ TEST(EditorShell, WhatGoesWrong) {
   EXPECT_EQ(outcome.status, 1);
   EXPECT_THAT(outcome.output, HasSubstr("out.wav: "));
   EXPECT_EQ(scratch.read("out.wav"), "old");
-  EXPECT_EQ(house::Run("ls " + scratch.path()).output, "in.wav\nout.wav\n");
+  EXPECT_EQ(house::Run("ls " + scratch.path()).output, "in.wav\nkilled.wav\nlarge.wav\nout.wav\n");
+  EXPECT_EQ(scratch.read("killed.wav"), take);
 }
