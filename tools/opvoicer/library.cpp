@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <string_view>
 
 #include "basics/safe_file.h"
@@ -16,6 +17,12 @@ namespace {
 
 std::string_view Bytes(const PackedVoice* voices, size_t count) {
   return {reinterpret_cast<const char*>(voices), count * sizeof(PackedVoice)};
+}
+
+/// The same for all names of a file.
+std::string WholePath(const std::string& path) {
+  std::error_code error;
+  return std::filesystem::weakly_canonical(path, error);
 }
 
 /// False when the file could not even be begun.
@@ -85,7 +92,9 @@ int Library::Load(const std::string& path) {
   for (std::vector<PackedVoice>* slots : {&VoiceData, &on_disk_}) {
     std::memcpy(slots->data() + Voice_Cursor, content.data(), content.size());
   }
-  return (length + sizeof(PackedVoice) - 1) / sizeof(PackedVoice);
+  const int slots = (length + sizeof(PackedVoice) - 1) / sizeof(PackedVoice);
+  std::fill_n(files_.begin() + Voice_Cursor, slots, WholePath(path));
+  return slots;
 }
 
 bool Library::Save(int first, int last) {
@@ -97,7 +106,12 @@ bool Library::Save(int first, int last) {
     console_.PressAnyKey();
     return false;
   }
+  const std::string file = WholePath(FNameBuff);
+  for (size_t i = 0; i < files_.size(); ++i) {
+    if (files_[i] == file) on_disk_[i] = InitVoice;  // It was in the file that is replaced.
+  }
   std::copy_n(&VoiceData[first], count, &on_disk_[first]);
+  std::fill_n(&files_[first], count, file);
   return true;
 }
 

@@ -12,7 +12,7 @@ class Library {
  public:
   /// Throws std::bad_alloc.
   Library(Console& console, int voices)
-      : VoiceData(voices, InitVoice), console_(console), on_disk_(VoiceData) {}
+      : VoiceData(voices, InitVoice), console_(console), on_disk_(VoiceData), files_(voices) {}
 
   std::vector<PackedVoice> VoiceData;
   int Voice_Cursor = 0;
@@ -45,4 +45,5 @@ class Library {
  private:
   Console& console_;
   std::vector<PackedVoice> on_disk_;  ///< what the slots held when they were loaded or saved
+  std::vector<std::string> files_;    ///< where that is
 };

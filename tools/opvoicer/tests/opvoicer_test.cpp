@@ -358,6 +358,19 @@ TEST(Opvoicer, VoicesSurviveWhateverEndsTheProgram) {
   }
 }
 
+TEST(Opvoicer, VoicesSurviveWhatReplacesTheirFile) {
+  Opvoicer program("-v32 voices", Voices("abc"));
+  ASSERT_TRUE(program.Shows("Press Any Key"));
+  program.Press("x b Down Down a b a n k Enter");
+  ASSERT_TRUE(program.Shows(" File 'bank' saved."));
+  program.Press("b M-s");
+  ASSERT_TRUE(program.HasTakenAll());
+  EXPECT_EQ(program.folder().read("bank"), Voices("c"));
+  program.Press("M-q");
+  EXPECT_TRUE(program.Shows("/opvoicer-unsaved-1'.\nstatus 0\n"));
+  EXPECT_EQ(program.folder().read("opvoicer-unsaved-1"), Voices("abc"));
+}
+
 TEST(Opvoicer, ForeignBytesAreEditedLikeOthers) {
   std::mt19937 random(1);
   constexpr int VOICES = 8;
