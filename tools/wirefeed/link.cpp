@@ -7,7 +7,9 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <cstddef>
 #include <cstring>
+#include <string>
 #include <utility>
 
 #include "tools/common/program.h"
@@ -35,19 +37,25 @@ void swap_samples(Packet& packet, size_t count) {
   for (size_t i = 0; i < count; ++i) packet.samples[i] = htobe32(packet.samples[i]);
 }
 
-/// The packet in a datagram, with samples in this machine's order. The program ends when it is none
-/// with so many channels.
-Packet read_packet(std::string_view datagram, int channels) {
+/// What keeps a datagram from being a packet with so many channels; empty when it is one.
+std::string find_fault(std::string_view datagram, int channels) {
+  if (datagram.size() != sizeof(Packet)) {
+    return "recv_exactly: partial recv (" + std::to_string(datagram.size()) +
+           " != " + std::to_string(sizeof(Packet)) + ")\n";
+  }
+  uint16_t got;
+  std::memcpy(&got, &datagram[offsetof(Packet, channels)], sizeof got);
+  got = be16toh(got);
+  if (got == channels) return "";
+  return "Wirefeed recv: channel mismatch packet arrival (" + std::to_string(got) +
+         " != " + std::to_string(channels) + ")\n";
+}
+
+/// With samples in this machine's order.
+Packet read_packet(std::string_view datagram) {
   Packet packet;
-  if (datagram.size() != sizeof packet) {
-    fail("recv_exactly: partial recv (%zu != %zu)\n", datagram.size(), sizeof packet);
-  }
   std::memcpy(&packet, datagram.data(), sizeof packet);
-  const int got = be16toh(packet.channels);
-  if (got != channels) {
-    fail("Wirefeed recv: channel mismatch packet arrival (%d != %d)\n", got, channels);
-  }
-  swap_samples(packet, channels * be16toh(packet.frames));
+  swap_samples(packet, be16toh(packet.channels) * be16toh(packet.frames));
   return packet;
 }
 
@@ -170,13 +178,23 @@ void Link::receive(int port) {
   client_activate(client);
 
   Frames frames(channels_);
+  bool has_begun = false;
+  std::string last_fault;
   std::array<char, 65536> buffer;  // longer than any datagram
   while (wait_for_events({socket})) {
     frames.tell_lost();
     sockaddr_in sender;
     const auto datagram = receive_datagram(socket, buffer, &sender);
     if (!datagram) continue;
-    const auto samples = frames.add(read_packet(*datagram, channels_), sender);
+    if (const std::string fault = find_fault(*datagram, channels_); !fault.empty()) {
+      // At first the two ends don't fit. Later nobody in the network may end the sound.
+      if (!has_begun) fail("%s", fault.c_str());
+      if (fault != last_fault) try_print(STDERR_FILENO, "%s", fault.c_str());
+      last_fault = fault;
+      continue;
+    }
+    has_begun = true;
+    const auto samples = frames.add(read_packet(*datagram), sender);
     if (samples.empty()) continue;
     const size_t space = jack_ringbuffer_write_space(ring_.get());
     if (space >= samples.size_bytes()) {

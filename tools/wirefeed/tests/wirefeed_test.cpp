@@ -171,7 +171,7 @@ TEST(Wirefeed, WhatIsLostMovesNoChannel) {
   EXPECT_TRUE(receiver.Says("Wirefeed recv: packets lost: 1\n"));
 }
 
-TEST(Wirefeed, DatagramsThatEndTheReceiver) {
+TEST(Wirefeed, DatagramsThatDontFit) {
   const struct {
     std::string packet, message;
   } cases[] = {
@@ -185,12 +185,21 @@ TEST(Wirefeed, DatagramsThatEndTheReceiver) {
     const std::string port = house::FreePort();
     house::RunningProgram receiver("Wirefeed -p " + port + " recv");
     ASSERT_TRUE(receiver.Says("Wirefeed recv: buffer underflow (8192 > 0)\n"));
-    Wire wire(port);
-    wire.Send(Packet(2, 65535));  // more frames than it can have
-    wire.Send(packet);
+    Wire(port).Send(packet);
     EXPECT_EQ(receiver.Wait(), 1);
     EXPECT_THAT(receiver.Output(), HasSubstr(message));
   }
+
+  // Once a stream has begun, nobody else ends it.
+  const std::string port = house::FreePort();
+  house::RunningProgram receiver("Wirefeed -p " + port + " recv");
+  ASSERT_TRUE(receiver.Says("Wirefeed recv: buffer underflow (8192 > 0)\n"));
+  Wire(port).Send(Packet(2, 65535));  // more frames than it can have
+  for (const auto& [packet, message] : cases) {
+    Wire(port).Send(packet);
+    EXPECT_TRUE(receiver.Says(message));
+  }
+  EXPECT_EQ(receiver.End(SIGTERM), 0);
 }
 
 TEST(Wirefeed, CommandLines) {
