@@ -30,16 +30,14 @@ std::string escape(const std::string& text) {
   return pattern;
 }
 
-/// A pattern from a file that doesn't compile ends the program. One with a port's name in it is
-/// only reported, and the answer null: whoever names ports may not end us.
-Regex regex_compile(const std::string& pattern, int flags, bool has_port_name = false) {
+/// Null when the pattern doesn't compile, which it says.
+Regex regex_compile(const std::string& pattern, int flags) {
   Regex regex(new regex_t);
   const int error = regcomp(regex.get(), pattern.c_str(), flags);
   if (error == 0) return regex;
   char text[64];
   regerror(error, regex.get(), text, sizeof text);
   std::fprintf(stderr, "regcomp() failed on `%s' with `%d': %s\n", pattern.c_str(), flags, text);
-  if (!has_port_name) _exit(1);
   return nullptr;
 }
 
@@ -56,18 +54,18 @@ Regex Rule::inputs_of(const std::string& output) const {
   while (backslash != pattern.npos && !std::strchr("0123456789", pattern[backslash + 1])) {
     backslash = pattern.find('\\', backslash + 2);  // That one belongs to the character behind it.
   }
-  const bool expands = match[1].rm_so >= 0 && backslash != pattern.npos;
-  if (expands) {
+  if (match[1].rm_so >= 0 && backslash != pattern.npos) {
     pattern.replace(backslash, 2,
                     escape(output.substr(match[1].rm_so, match[1].rm_eo - match[1].rm_so)));
   }
-  return regex_compile(pattern, REG_EXTENDED | REG_NOSUB, expands);
+  return regex_compile(pattern, REG_EXTENDED | REG_NOSUB);
 }
 
 Rules::Rules() : files_{{{"/etc/portrules", {}}, {"", {}}}} {
   const char* const home = std::getenv("HOME");
   files_[1].path = std::string(home ? home : "") + "/.portrules";
   reload();
+  is_running_ = true;
 }
 
 void Rules::reload() {
@@ -124,6 +122,7 @@ void Rules::add(Rule::Command command, const std::string& left, const std::strin
   Rule rule = {command, "^" + left + "$", "^" + right + "$", nullptr};
   if (command == Rule::connect || command == Rule::connect_exclusive) {
     rule.left_regex = regex_compile(rule.left, REG_EXTENDED);
+    if (!rule.left_regex && !is_running_) _exit(1);
   }
   rules_.push_back(std::move(rule));
 }

@@ -113,12 +113,16 @@ TEST_F(Portrules, ClientsComeAndGo) {
 TEST_F(Portrules, RuleFiles) {
   house::RunningProgram program(Start("(connect \"a:out_1\" \"b:in_1\")\n"));
   ASSERT_TRUE(Become({"a:out_1 > b:in_1"})) << testing::PrintToString(All()) << program.Output();
-  Start("(connect \"a:out_1\" \"b:in_2\")\n(connect \"a\")\n");
+  Start(
+      "(connect \"a(\" \"b\")\n(connect \"a:out_1\" \"b(\")\n(connect \"a\")\n"
+      "(connect \"a:out_1\" \"b:in_2\")\n");
   {
     const TestClient guest("guest", 1, 0);
     EXPECT_TRUE(Become({"a:out_1 > b:in_1", "a:out_1 > b:in_2"})) << program.Output();
   }
   EXPECT_THAT(program.Output(), HasSubstr("Rule lost, scan failed: '(connect \"a\")'.\n"));
+  EXPECT_THAT(program.Output(), HasSubstr("regcomp() failed on `^a($' with `1': "));
+  EXPECT_THAT(program.Output(), HasSubstr("regcomp() failed on `^b($' with `9': "));
   // An older file takes its place.
   const std::string rules = scratch_.path(".portrules");
   const std::string older = scratch_.write("older", "(connect \"a:out_2\" \"b:in_2\")\n");
