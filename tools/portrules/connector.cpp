@@ -76,23 +76,24 @@ void Connector::apply_rules() {
   const std::vector<std::string> inputs = port_names(client_, JackPortIsInput);
   for (const Rule& rule : rules_) {
     for (const std::string& output : outputs) {
-      const Regex wanted = rule.inputs_of(output);
+      const Regex pattern = rule.inputs_of(output);
+      if (!pattern) continue;
+      std::vector<std::string> wanted;
       for (const std::string& input : inputs) {
-        if (wanted && regexec(wanted.get(), input.c_str(), 0, nullptr, 0) == 0) {
-          apply(rule.command, output, input);
-        }
+        if (regexec(pattern.get(), input.c_str(), 0, nullptr, 0) != 0) continue;
+        if (rule.command == Rule::connect_exclusive) wanted.clear();  // The last one has it.
+        wanted.push_back(input);
       }
+      for (const std::string& input : wanted) apply(rule.command, output, input);
     }
   }
 }
 
 void Connector::apply(Rule::Command command, const std::string& output, const std::string& input) {
   std::set<std::string>& inputs = graph_[output];
-  if (command == Rule::connect) {
-    if (inputs.contains(input)) return;
-    std::fprintf(stderr, "Connect: '%s' -> '%s'.\n", output.c_str(), input.c_str());
-  } else {
+  if (command == Rule::connect_exclusive) {
     std::erase_if(inputs, [&](const std::string& other) {
+      if (other == input) return false;  // It may be heard just now.
       const int error = jack_disconnect(client_.get(), output.c_str(), other.c_str());
       if (error != 0) {
         std::fprintf(stderr, "jack_disconnect() failed: '%s' -> '%s'\n", output.c_str(),
@@ -100,8 +101,11 @@ void Connector::apply(Rule::Command command, const std::string& output, const st
       }
       return error == 0;
     });
-    std::fprintf(stderr, "Connect-exclusive: '%s' -> '%s'.\n", output.c_str(), input.c_str());
   }
+  if (inputs.contains(input)) return;
+  std::fprintf(stderr, "%s: '%s' -> '%s'.\n",
+               command == Rule::connect ? "Connect" : "Connect-exclusive", output.c_str(),
+               input.c_str());
   connect(output, input);
 }
 

@@ -105,9 +105,11 @@ TEST_F(Portrules, ClientsComeAndGo) {
   ASSERT_TRUE(Become(lonely)) << testing::PrintToString(All()) << program.Output();
   // What it does itself gives it no reason to begin again.
   usleep(500'000);
-  const int passes = program.Count("Connect-exclusive");
+  const int passes = program.Count("Rule file not modified");
   usleep(500'000);
-  EXPECT_EQ(program.Count("Connect-exclusive"), passes);
+  EXPECT_EQ(program.Count("Rule file not modified"), passes);
+  // Who comes and goes interrupts nobody else's sound.
+  EXPECT_EQ(program.Count("Connect-exclusive"), 1);
 }
 
 TEST_F(Portrules, RuleFiles) {
