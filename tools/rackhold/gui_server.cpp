@@ -4,10 +4,8 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <csignal>
-#include <thread>
 #include <utility>
 
 #include "basics/number_text.h"
@@ -22,6 +20,7 @@ namespace {
 
 constexpr int BURST = 50;  // messages, after which a GUI gets time to read them
 constexpr useconds_t PAUSE = 300000;
+constexpr useconds_t LONGEST_END = 1000000, STEP = 10000;  // while GUIs end by themselves
 
 void osc_error(int number, const char* message, const char* path) {
   say(stderr, "liblo server error %d in path %s: %s\n", number,
@@ -62,8 +61,10 @@ GuiServer::GuiServer(Rack& rack, const std::string& projectDirectory)
 GuiServer::~GuiServer() {
   for (const Link& link : links_) link.send(link.gui, "/quit", "");
   const auto is_alive = [](Link& link) { return link.is_program_alive(); };
-  if (std::none_of(links_.begin(), links_.end(), is_alive)) return;
-  std::this_thread::sleep_for(std::chrono::seconds(1));  // so that they can end by themselves
+  for (useconds_t waited = 0; waited < LONGEST_END; waited += STEP) {
+    if (std::none_of(links_.begin(), links_.end(), is_alive)) return;
+    usleep(STEP);
+  }
   for (Link& link : links_) {
     if (link.is_program_alive()) kill(-*link.program, SIGHUP);
   }

@@ -142,9 +142,9 @@ void play(const Options& options) {
           instance.channel, instance.plugin.number, instance.friendly_name.c_str());
     }
   }
-  GuiServer guis(rack, options.projectDirectory);
   const MidiInput midi(name.c_str(), rack.sequencer_events);
   RackClient rack_client(std::move(client), rack);
+  GuiServer guis(rack, options.projectDirectory);  // ends first: an audio server may hang
   if (options.autoconnect) rack_client.connect_outputs();
   if (options.load_guis) guis.start_guis();
   add_message("Ready\n");

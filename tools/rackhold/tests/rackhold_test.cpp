@@ -501,3 +501,22 @@ TEST(Rackhold, EndsWithTheAudioServer) {
   EXPECT_THAT(LoseServer("DSSI_PATH=$HOUSE_BUILD/tests/dssi Rackhold test_synth.so"),
               HasSubstr("Error: The JACK server has ended\n"));
 }
+
+TEST(Rackhold, EndsItsGuisAlthoughTheAudioServerHangs) {
+  EXPECT_THAT(LoseServer(R"(
+      ln -s "$HOUSE_BUILD/tests/dssi/test_synth.so" .
+      mkdir test_synth
+      printf '%s\n' '#!/bin/sh' 'trap "echo hung up; touch ended; exit" HUP' 'touch started' \
+          'until [ -e over ]; do sleep 0.01; done' >test_synth/one_gui
+      chmod +x test_synth/one_gui
+      DSSI_PATH=$PWD Rackhold test_synth.so & host=$!
+      until [ -e started ]; do sleep 0.01; done
+      kill -STOP $server
+      kill $host
+      until [ -e ended ] || ! kill -0 $host; do sleep 0.01; done
+      kill -CONT $server
+      wait $host
+      touch over)",
+                         "[ -e over ]"),
+              HasSubstr("hung up\n"));
+}
