@@ -7,6 +7,8 @@
 
 #include <cstdio>
 
+#include "tools/common/program.h"
+
 void print_banner() {
   std::printf(
       "Tonsel %d.%d, WAV files on the OSS sound device, by the makers of this workstation\n"
@@ -66,5 +68,5 @@ void Dsp::show_time(const WavParams& params) const {
   const auto units = [&](uint32_t seconds) {
     return static_cast<int>(bytes / seconds / params.rate / params.block_align);
   };
-  std::fprintf(stderr, "\r[TIME: %.2d:%.2d:%.2d]", units(3600), units(60) % 60, units(1) % 60);
+  try_print(STDERR_FILENO, "\r[TIME: %.2d:%.2d:%.2d]", units(3600), units(60) % 60, units(1) % 60);
 }

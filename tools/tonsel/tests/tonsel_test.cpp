@@ -130,6 +130,15 @@ TEST_F(Tonsel, InterruptedOrKilled) {
   }
 }
 
+TEST_F(Tonsel, RecordsWhileTheTerminalIsStopped) {
+  EXPECT_EQ(
+      Run("mkfifo full; exec 3<>full; dd if=/dev/zero of=full bs=4096 oflag=nonblock 2>/dev/null;"
+          "timeout 30 tonsel-rec -l 1 -f a.wav 2>&3")
+          .status,
+      0);
+  EXPECT_EQ(DataSize(scratch_.read("a.wav")), 8000);
+}
+
 TEST_F(Tonsel, WhatGoesWrong) {
   Run("head -c 1000 in.wav > cut.wav");
   Check({
