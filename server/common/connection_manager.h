@@ -12,6 +12,7 @@ class JackSynchro;
 
 using jack_int_t = uint16_t;
 
+constexpr int AUDIO_DRIVER = 0;  // the refnum of the sound card
 constexpr int CYCLE_DRIVER = 1;  // the refnum that begins and ends every cycle
 
 enum jack_client_timing_status_t { NotTriggered, Triggered, Running, Finished };

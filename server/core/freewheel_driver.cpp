@@ -18,6 +18,9 @@ int JackFreewheelDriver::Process() {
     fLastWaitUst = GetMicroSeconds();
     fEngine->Process(fLastWaitUst);
     StartGraph();
+    // The sound card rests. Who connects to it meanwhile must not wait for it.
+    fSynchroTable[AUDIO_DRIVER]->Discard();
+    fGraphManager->ResumeRefNum(AUDIO_DRIVER, fSynchroTable);
     ProcessSlaves();
     if (WaitForGraph(fLastWaitUst + kTimeOut) < 0) {
       jack_error("JackFreewheelDriver::ProcessSync SuspendRefNum error");

@@ -5,12 +5,6 @@
 #include "core/freewheel_driver.h"
 #include "core/loopback_driver.h"
 
-namespace {
-
-constexpr int kAudioRefNum = 0;
-
-}  // namespace
-
 JackServer* JackServer::fInstance = nullptr;
 
 JackServer::JackServer(bool sync, int timeout, bool rt, int priority, int loopback, bool verbose,
@@ -199,8 +193,9 @@ int JackServer::SetFreewheel(bool onoff, int refnum) {
   fFreewheel = onoff;
   fFreewheelClient = onoff ? refnum : NO_CLIENT;
   if (onoff) {
-    fAudioConnections = fGraphManager->GetConnectionsOf(kAudioRefNum);
-    fGraphManager->DisconnectAllPorts(kAudioRefNum);
+    fAudioConnections = fGraphManager->GetConnectionsOf(AUDIO_DRIVER);
+    fGraphManager->DisconnectAllPorts(AUDIO_DRIVER);
+    fGraphManager->SilenceOutputs(AUDIO_DRIVER);  // for who connects to it meanwhile
   } else {
     ReconnectAudioDriver();
   }
@@ -227,7 +222,7 @@ void JackServer::ReconnectAudioDriver() {
     const jack_port_id_t src = fGraphManager->GetPort(src_name.c_str());
     const jack_port_id_t dst = fGraphManager->GetPort(dst_name.c_str());
     if (src != NO_PORT && dst != NO_PORT) {
-      fEngine->PortConnect(kAudioRefNum, src, dst);
+      fEngine->PortConnect(AUDIO_DRIVER, src, dst);
     }
   }
   fAudioConnections.clear();

@@ -137,6 +137,9 @@ TEST_P(ServerTest, FreewheelGivesBackWhatItFound) {
   }
   Player newcomer("newcomer");
   ASSERT_EQ(newcomer.Connect("newcomer:out", "player:in"), 0);
+  // Programs that keep connections do this at once.
+  ASSERT_EQ(newcomer.Connect("alsa_pcm:capture_1", "newcomer:in"), 0);
+  ASSERT_EQ(newcomer.Connect("player:out", "alsa_pcm:playback_1"), 0);
   newcomer.AwaitCycles(100);
 
   ASSERT_EQ(jack_set_freewheel(player.Get(), 0), 0);
@@ -146,6 +149,7 @@ TEST_P(ServerTest, FreewheelGivesBackWhatItFound) {
   newcomer.AwaitCycles(5);
   EXPECT_TRUE(player.IsConnectedTo("alsa_pcm:playback_1"));
   EXPECT_TRUE(newcomer.IsConnectedTo("player:in"));
+  EXPECT_EQ(jack_port_connected(jack_port_by_name(newcomer.Get(), "newcomer:in")), 1);
 }
 
 TEST_P(ServerTest, FreewheelEndsWithWhoTurnedItOn) {
