@@ -378,6 +378,17 @@ int jack_unregister_server(const char* /*server_name*/) {
   return 1;
 }
 
+void jack_forget_others() {
+  const std::lock_guard guard(process_lock);
+  LockedRegistry registry;
+  for (jack_shm_server_t& server : registry.header.server) {
+    server = {};
+  }
+  for (jack_shm_registry_t& segment : registry.entry) {
+    segment = {};
+  }
+}
+
 int jack_shmalloc(const char* /*name*/, uint32_t size, jack_shm_info_t* info) {
   if (size == 0 || size > INT32_MAX) {
     return -1;

@@ -31,6 +31,9 @@ int jack_initialize_shm_client();
 /// when another process is that already, ENOSPC or ENOMEM.
 int jack_register_server(const char* server_name);
 int jack_unregister_server(const char* server_name);
+/// Forgets what other processes have entered; living ones enter theirs again. For who knows that no
+/// server runs, whatever the registry says.
+void jack_forget_others();
 
 /// Creates a segment filled with zeros; it isn't mapped yet. `name` is not used. Answers 0 or -1.
 int jack_shmalloc(const char* name, uint32_t size, jack_shm_info_t* info);

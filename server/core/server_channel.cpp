@@ -39,8 +39,9 @@ void RemoveLeftovers() {
          (file.is_socket(error) && !JackServerSocket::IsServed(file.path())))) {
       std::filesystem::remove(file.path(), error);
       if (error) {
-        jack_error("%s is in the way: the user %s, whose program has left it, must remove it",
-                   file.path().c_str(), GetOwner(file.path()).c_str());
+        jack_error(
+            "%s is in the way: the user %s runs an audio server, or must remove what one has left",
+            file.path().c_str(), GetOwner(file.path()).c_str());
       }
     }
   }
@@ -179,7 +180,7 @@ void JackSocketServerChannel::KillClient(const RequestConnection& connection) {
   const int refnum = connection.GetRefNum();
   JackLog("JackSocketServerChannel::KillClient ref = %d\n", refnum);
   if (refnum < 0) {
-    jack_error("Client not opened");
+    JackLog("Client not opened\n");  // somebody looked whether there is a server
   } else {
     fServer->Notify(refnum, kDeadClient, 0);
   }

@@ -13,13 +13,17 @@
 #include <new>
 #include <string>
 
+#include "common/files.h"
 #include "common/log.h"
 #include "common/shm.h"
+#include "common/sockets.h"
+#include "common/time.h"
 
 namespace {
 
 constexpr char kTemporaryDir[] = "/tmp";
 constexpr char kDefaultName[] = "default";
+constexpr jack_time_t kPatience = 5'000'000;  // microseconds, with who has registered
 constexpr int kPatientTimeOut = 500;  // milliseconds, for clients without real-time scheduling
 
 // What the server of a client's own process is started with.
@@ -41,6 +45,26 @@ Directory OpenOwnDirectory(int parent, const char* path) {
     close(fd);
   }
   return nullptr;
+}
+
+/// Makes this process the machine's server. The registry may name a server that has died and whose
+/// process id another program has now, or none that ever was: the socket tells. Who has registered
+/// and doesn't listen is only just starting or ending.
+int Register() {
+  const std::string socket = std::string(SERVER_DIR) + "/" + JackFileName(0);
+  const jack_time_t end = GetMicroSeconds() + kPatience;
+  while (GetMicroSeconds() < end) {
+    if (JackServerSocket::IsServed(socket)) {
+      return EEXIST;
+    }
+    const int result = jack_register_server(kDefaultName);
+    if (result != EEXIST && result != ENOSPC) {
+      return result;
+    }
+    usleep(10'000);
+  }
+  jack_forget_others();
+  return jack_register_server(kDefaultName);
 }
 
 std::mutex clientCountLock;  // also held while the server starts and stops
@@ -116,7 +140,7 @@ int JackServerGlobals::Start(const ServerOptions& wanted) {
       break;
   }
 
-  int result = jack_register_server(kDefaultName);
+  int result = Register();
   if (result != 0) {
     fprintf(stderr,
             result == EEXIST ? "tessaly: an audio server is running already\n"

@@ -148,6 +148,28 @@ TEST(Launcher, StartsAfterOneThatWasKilled) {
   EXPECT_THAT(FilesLeft(), testing::ElementsAre("jack-shm-registry"));
 }
 
+// Every user may write there.
+TEST(Launcher, GoesByTheSocketAndNotByTheRegistry) {
+  constexpr char kRegistry[] = "/dev/shm/jack-shm-registry";
+  Launcher killed(TIMER);
+  ASSERT_TRUE(WaitFor(Launcher::Serves));
+  killed.Stop(SIGKILL);
+  fs::remove("/dev/shm/jack_fifo.loopback");
+  // Its process id is another program's by now.
+  std::fstream(kRegistry).seekp(24).write("\1\0\0\0", 4);
+  Launcher server(TIMER);
+  ASSERT_TRUE(WaitFor([&] { return Launcher::Serves() || server.HasEnded(); }));
+  EXPECT_EQ(server.Output(), "");
+
+  const std::vector<std::string> files = FilesLeft();
+  std::ofstream(kRegistry).close();
+  Launcher second(TIMER);
+  EXPECT_EQ(second.Wait(), 1);
+  EXPECT_EQ(second.Output(), "tessaly: an audio server is running already\n");
+  EXPECT_EQ(FilesLeft(), files) << "new clients need them";
+  EXPECT_EQ(server.Stop(SIGTERM), 0);
+}
+
 TEST(Launcher, SaysWhyItCannotStart) {
   const struct {
     std::vector<std::string> arguments;
