@@ -86,8 +86,9 @@ FileReplacement::FileReplacement(const std::string& target) {
     path_.clear();
     return;
   }
-  // Only root can keep another owner; for everybody else the file is theirs anyway.
-  if (replaces && (fchown(descriptor_, old.st_uid, old.st_gid) == 0 || errno == EPERM))
+  // Only root can keep another owner, but every member can keep the group that shares the file.
+  if (replaces && (fchown(descriptor_, old.st_uid, old.st_gid) == 0 ||
+                   fchown(descriptor_, -1, old.st_gid) == 0 || errno == EPERM))
     fchmod(descriptor_, old.st_mode & 07777);
 }
 

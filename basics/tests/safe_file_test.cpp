@@ -1,5 +1,6 @@
 #include "basics/safe_file.h"
 
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -9,6 +10,7 @@
 #include <filesystem>
 #include <iterator>
 
+#include "support/process.h"
 #include "support/scratch_folder.h"
 
 namespace {
@@ -28,6 +30,25 @@ TEST(ReplaceFile, KeepsModeAndFollowsLinks) {
   ASSERT_EQ(lstat(file.c_str(), &status), 0);
   EXPECT_EQ(status.st_mode, S_IFREG | 0640u);
   EXPECT_EQ(CountFiles(folder.path()), 2u);
+}
+
+// Else the others could no longer read what one of them has saved.
+TEST(ReplaceFile, KeepsTheGroupThatSharesAFile) {
+  constexpr gid_t kBand = 29, kNobody = 65534;
+  house::ScratchFolder folder;
+  const std::string file = folder.write("song", "old");
+  if (chown(file.c_str(), 0, kBand) != 0) GTEST_SKIP() << "only root can play two users";
+  chmod(file.c_str(), 0660);
+  chmod(folder.path().c_str(), 0777);
+  house::Process member([&] {
+    return setgroups(1, &kBand) != 0 || setgid(kNobody) != 0 || setuid(kNobody) != 0 ||
+           ReplaceFile(file, "new");
+  });
+  EXPECT_EQ(member.Wait(), 0);
+  struct stat status;
+  ASSERT_EQ(stat(file.c_str(), &status), 0);
+  EXPECT_EQ(status.st_gid, kBand);
+  EXPECT_EQ(status.st_mode, S_IFREG | 0660u);
 }
 
 TEST(ReplaceFile, KeepsTheOldFileWhenTheDiskIsFull) {

@@ -141,6 +141,20 @@ TEST(Run, ReplacesADeadServer) {
   EXPECT_THAT(run.output, Not(HasSubstr("still running")));
 }
 
+// Everybody may write into /dev/shm.
+TEST(Run, WritesNothingWhereOthersLeadIt) {
+  const house::ScratchFolder scratch;
+  const house::Outcome run = RunScript("cd " + scratch.path() + R"sh(
+    shared=/dev/shm/run-$(id -u)
+    rm -rf $shared
+    ln -s "$PWD" $shared
+    run true
+    echo $? *
+    rm $shared
+)sh");
+  EXPECT_THAT(run.output, MatchesRegex("/dev/shm/run-.* must remove it.\n1 \\*\n"));
+}
+
 TEST(Run, SaysWhenNothingWillBeHeard) {
   // The server knows no such format. Both runs use it.
   const house::Outcome run =
