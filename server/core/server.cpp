@@ -124,6 +124,9 @@ JackDriverClientInterface* JackServer::GetMaster() const {
 }
 
 int JackServer::StartMaster() {
+  if (fEnding) {  // a client has changed something while the server ends
+    return -1;
+  }
   fEngineControl->fFrameTimer.InitFrameTime();
   const int result = GetMaster()->Start();
   fRunning = result >= 0;
@@ -144,6 +147,7 @@ int JackServer::StopMaster() {
 int JackServer::Start() {
   JackLog("JackServer::Start\n");
   std::unique_lock lock(fEngine->GetLock());
+  fEnding = false;
   const int result = StartMaster();
   if (fStarting.owns_lock()) {
     fStarting.unlock();
@@ -154,6 +158,7 @@ int JackServer::Start() {
 int JackServer::Stop() {
   JackLog("JackServer::Stop\n");
   std::lock_guard lock(fEngine->GetLock());
+  fEnding = true;
   return StopMaster();
 }
 

@@ -77,6 +77,7 @@ class JackServer {
   bool fFreewheel = false;
   int fFreewheelClient = NO_CLIENT;  // who turned it on
   bool fRunning = false;
+  bool fEnding = false;  // stopped for good, unless it is started again
   // From Open to Start clients wait: the drivers need the first refnums, and a client needs a
   // cycle.
   std::unique_lock<std::recursive_mutex> fStarting;

@@ -186,6 +186,13 @@ TEST_P(ServerTest, PeriodCanChangeAtAnyTime) {
   EXPECT_EQ(player.frames, 64u);
 }
 
+TEST_P(ServerTest, StaysStoppedWhateverClientsAskFor) {
+  JackServer& server = *JackServerGlobals::fServer;
+  ASSERT_EQ(server.Stop(), 0);
+  EXPECT_LT(server.SetBufferSize(512), 0);
+  EXPECT_LT(server.SetFreewheel(true, DRIVER_NUM), 0);
+}
+
 TEST_P(ServerTest, RefusesWhatClientsMustNotDo) {
   Player player("player");
   EXPECT_EQ(my_jack_internal_client_new("player"), nullptr);
