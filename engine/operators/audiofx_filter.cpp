@@ -65,14 +65,15 @@ FILTER_SECTION Resonance(double a, double b1, double b2) {
 FILTER_SECTION::FILTER_SECTION(double frequency, double damping, double gain, const MIX& mix) {
   const double g = std::tan(pi * frequency);
   const double c = 1 / (1 + g * (g + damping));
-  // A strong input would fill the second integrator far beyond what is heard.
+  // A strong input would fill the second integrator far beyond what is heard: it holds a part.
   const double scale = std::max(gain, 1.0);
+  const double low = mix.low * scale;
   const double band_of[] = {g * c * gain, c, -g * c * scale};
   const double low_of[] = {g * g * c * gain / scale, g * c / scale, 1 - g * g * c};
 
-  input_ = mix.input + mix.band * band_of[0] + mix.low * low_of[0];
-  band_ = mix.band * band_of[1] + mix.low * low_of[1];
-  low_ = mix.band * band_of[2] + mix.low * low_of[2];
+  input_ = mix.input + mix.band * band_of[0] + low * low_of[0];
+  band_ = mix.band * band_of[1] + low * low_of[1];
+  low_ = mix.band * band_of[2] + low * low_of[2];
   input_to_band_ = 2 * band_of[0];
   band_to_band_ = 2 * band_of[1] - 1;
   low_to_band_ = 2 * band_of[2];

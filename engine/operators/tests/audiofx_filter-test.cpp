@@ -57,6 +57,18 @@ TEST(Filters, HaveTheResponseOfTheirFormula) {
     return std::abs(2 * std::cos(w) - 2 * std::cos(2 * pi * center / kRate)) /
            (2 * std::sin(w) * Warped(width));
   };
+  const auto resonator = [](double f, double center, double width) {
+    const double r = std::exp(-2 * pi * width / kRate);
+    const double c = 4 * r / (1 + r) * std::cos(2 * pi * center / kRate);
+    return (1 - r) * std::sqrt(1 - c * c / (4 * r)) /
+           std::abs(1.0 - c * Delayed(f, 1) + r * Delayed(f, 2));
+  };
+  const auto resonant_bandpass = [](double f, double center, double width) {
+    const double r = 1 - pi * width / kRate;
+    const double angle = std::acos(2 * r / (1 + r * r) * std::cos(2 * pi * center / kRate));
+    return (1 - r * r) * std::sin(angle) /
+           std::abs(1.0 - 2 * r * std::cos(angle) * Delayed(f, 1) + r * r * Delayed(f, 2));
+  };
   const struct {
     const char* title;
     MAKE make;
@@ -90,21 +102,19 @@ TEST(Filters, HaveTheResponseOfTheirFormula) {
       {"resonator",
        New<EFFECT_RESONATOR>,
        {2000, 200},
-       [](double f) {
-         const double r = std::exp(-2 * pi * 200 / kRate);
-         const double c = 4 * r / (1 + r) * std::cos(2 * pi * 2000 / kRate);
-         return (1 - r) * std::sqrt(1 - c * c / (4 * r)) /
-                std::abs(1.0 - c * Delayed(f, 1) + r * Delayed(f, 2));
-       }},
+       [&](double f) { return resonator(f, 2000, 200); }},
+      {"resonator, wide",
+       New<EFFECT_RESONATOR>,
+       {200, 5000},
+       [&](double f) { return resonator(f, 200, 5000); }},
       {"resonant bandpass",
        New<EFFECT_RESONANT_BANDPASS>,
        {2000, 200},
-       [](double f) {
-         const double r = 1 - pi * 200 / kRate;
-         const double angle = std::acos(2 * r / (1 + r * r) * std::cos(2 * pi * 2000 / kRate));
-         return (1 - r * r) * std::sin(angle) /
-                std::abs(1.0 - 2 * r * std::cos(angle) * Delayed(f, 1) + r * r * Delayed(f, 2));
-       }},
+       [&](double f) { return resonant_bandpass(f, 2000, 200); }},
+      {"resonant bandpass, wide",
+       New<EFFECT_RESONANT_BANDPASS>,
+       {200, 5000},
+       [&](double f) { return resonant_bandpass(f, 200, 5000); }},
       {"resonant lowpass",
        New<EFFECT_RESONANT_LOWPASS>,
        {2000, 3, 0.5},
