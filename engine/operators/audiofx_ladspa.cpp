@@ -1,6 +1,7 @@
 #include "operators/audiofx_ladspa.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/dbc.h"
 #include "base/hxu_utils.h"
@@ -113,8 +114,12 @@ OPERATOR::PARAMETER_INFO EFFECT_LADSPA::describe_port(unsigned long port) const 
 }
 
 void EFFECT_LADSPA::set_parameter(int param, float value) {
-  if (param >= 1 && param <= static_cast<int>(parameter_values_.size()))
-    parameter_values_[param - 1] = value;
+  if (param < 1 || param > static_cast<int>(parameter_values_.size())) return;
+  parameter_values_[param - 1] = value;
+  if (std::exchange(has_failed_, false)) {
+    deactivate();
+    activate();
+  }
 }
 
 float EFFECT_LADSPA::get_parameter(int param) const {
@@ -177,16 +182,23 @@ void EFFECT_LADSPA::create_instances() {
       if (LADSPA_IS_PORT_CONTROL(descriptor_->PortDescriptors[port]))
         descriptor_->connect_port(instance, port, value++);
   }
-  if (descriptor_->activate)
-    for (LADSPA_Handle instance : instances_) descriptor_->activate(instance);
+  activate();
 }
 
 void EFFECT_LADSPA::end_instances() {
-  for (LADSPA_Handle instance : instances_) {
-    if (descriptor_->deactivate) descriptor_->deactivate(instance);
-    descriptor_->cleanup(instance);
-  }
+  deactivate();
+  for (LADSPA_Handle instance : instances_) descriptor_->cleanup(instance);
   instances_.clear();
+}
+
+void EFFECT_LADSPA::activate() {
+  if (!descriptor_->activate) return;
+  for (LADSPA_Handle instance : instances_) descriptor_->activate(instance);
+}
+
+void EFFECT_LADSPA::deactivate() {
+  if (!descriptor_->deactivate) return;
+  for (LADSPA_Handle instance : instances_) descriptor_->deactivate(instance);
 }
 
 void EFFECT_LADSPA::connect_audio_ports() {
@@ -224,6 +236,12 @@ void EFFECT_LADSPA::process() {
   const int count = std::min(static_cast<int>(instances_.size()), sbuf_repp->number_of_channels());
   for (int n = 0; n < count; ++n) descriptor_->run(instances_[n], sbuf_repp->length_in_samples());
   // What a plugin makes comes from outside, like a file.
+  int replaced = 0;
   for (int c = 0; c < sbuf_repp->number_of_channels(); ++c)
-    std::ranges::transform(samples(c), samples(c).begin(), finite_sample);
+    for (float& sample : samples(c)) {
+      const float finite = finite_sample(sample);
+      replaced |= finite != sample;
+      sample = finite;
+    }
+  if (replaced) has_failed_ = true;
 }

@@ -40,6 +40,9 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   PARAMETER_INFO describe_port(unsigned long port) const;
   void create_instances();
   void end_instances();
+  /// Starts all instances from silence.
+  void activate();
+  void deactivate();
   void connect_audio_ports();
   bool is_connected() const;
 
@@ -52,6 +55,8 @@ class EFFECT_LADSPA : public EFFECT_BASE {
 
   SAMPLE_BUFFER* bound_buffer_ = nullptr;
   std::vector<LADSPA_Handle> instances_;
+  /// It made what isn't a number, and may keep it for good: the next value starts it anew.
+  bool has_failed_ = false;
   /// The channels that the audio ports are connected to.
   std::vector<const float*> connected_channels_;
 };

@@ -23,6 +23,7 @@ constexpr LADSPA_PortDescriptor kMeter = LADSPA_PORT_CONTROL | LADSPA_PORT_OUTPU
 struct Instance {
   std::array<float*, 8> ports = {};
   bool is_active = false;
+  float memory = 0;
   static inline std::set<Instance*> all;
 };
 
@@ -46,7 +47,10 @@ struct Plugin : LADSPA_Descriptor {
     connect_port = [](LADSPA_Handle handle, unsigned long port, LADSPA_Data* data) {
       static_cast<Instance*>(handle)->ports[port] = data;
     };
-    activate = [](LADSPA_Handle handle) { static_cast<Instance*>(handle)->is_active = true; };
+    activate = [](LADSPA_Handle handle) {
+      static_cast<Instance*>(handle)->is_active = true;
+      static_cast<Instance*>(handle)->memory = 0;
+    };
     deactivate = [](LADSPA_Handle handle) { static_cast<Instance*>(handle)->is_active = false; };
     cleanup = [](LADSPA_Handle handle) {
       auto* instance = static_cast<Instance*>(handle);
@@ -108,8 +112,9 @@ TEST(Ladspa, ConnectsPortsToChannels) {
 TEST(Ladspa, FollowsTheBufferAsItChanges) {
   Plugin plugin({kAudioIn, kAudioOut, kControl}, {"in", "out", "offset"});
   plugin.run = [](LADSPA_Handle handle, unsigned long samples) {
-    const auto& ports = static_cast<Instance*>(handle)->ports;
-    for (unsigned long n = 0; n < samples; ++n) ports[1][n] = ports[0][n] + *ports[2];
+    auto& [ports, is_active, memory] = *static_cast<Instance*>(handle);
+    memory = 0 * memory + *ports[2];  // keeps what isn't a number
+    for (unsigned long n = 0; n < samples; ++n) ports[1][n] = ports[0][n] + memory;
   };
   SAMPLE_BUFFER buffer(4, 2);
   EFFECT_LADSPA effect(&plugin);
@@ -137,6 +142,8 @@ TEST(Ladspa, FollowsTheBufferAsItChanges) {
   EXPECT_THAT(process(1000, 2), ElementsAre(0.25f, 0.25f)) << "the channels' arrays have moved";
   effect.set_parameter(1, NAN);
   EXPECT_THAT(process(4, 2), ElementsAre(0, 0)) << "what isn't a number";
+  effect.set_parameter(1, 0.5f);
+  EXPECT_THAT(process(4, 2), ElementsAre(0.5f, 0.5f)) << "it recovers";
 }
 
 TEST(Ladspa, PassesAudioWhenThePluginDoesNotStart) {
