@@ -36,6 +36,11 @@ void Run(SAMPLE_BUFFER& samples, std::vector<CHANNEL>& channels, FILTER filter) 
   }
 }
 
+/// Where a slider ends. Beyond, radius ^ delay soon is thousands.
+constexpr PARAMETER_RANGE Radius(float initial) {
+  return {.default_value = initial, .lower = 0, .upper = 1};
+}
+
 /// radius ^ delay; a radius that gives no number is taken as 0.
 double CombGain(double radius, double delay) {
   const double gain = delay > 0 ? std::pow(radius, delay) : 0;
@@ -168,7 +173,7 @@ std::span<const PARAMETER<EFFECT_COMB_FILTER>> EFFECT_COMB_FILTER::parameters() 
   static constexpr PARAMETER<E> table[] = {
       {"delay-samples", [](const E& e) { return e.delay(); },
        [](E& e, float value) { e.set_delay(value); }},
-      plain<&E::radius_>("radius"),
+      plain<&E::radius_>("radius", Radius(0.99)),
   };
   return table;
 }
@@ -188,7 +193,7 @@ std::span<const PARAMETER<EFFECT_INVERSE_COMB_FILTER>> EFFECT_INVERSE_COMB_FILTE
   static constexpr PARAMETER<E> table[] = {
       {"delay-samples", [](const E& e) { return e.delay(); },
        [](E& e, float value) { e.set_delay(value); }},
-      plain<&E::radius_>("radius"),
+      plain<&E::radius_>("radius", Radius(1)),
   };
   return table;
 }

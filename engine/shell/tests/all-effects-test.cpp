@@ -137,6 +137,7 @@ TEST_F(AllEffects, NoneBurstsWhileAValueIsDrawn) {
         play(50);
         held = std::max(held, play(50));
       }
+      EXPECT_LT(held, 10) << prototype.name() << ", parameter " << param;
       float drawn = 0;
       for (int turn = 0; turn < 10; ++turn)
         for (const float value : {first, last, info.default_value}) {
