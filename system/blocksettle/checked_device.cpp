@@ -23,11 +23,10 @@ bool succeeds(const Action& action) {
 
 }  // namespace
 
-void CheckedDevice::read_block(int block, std::span<std::byte, BLOCK_SIZE> bytes) try {
-  device_.read(uint64_t{BLOCK_SIZE} * block, bytes);
-} catch (const std::system_error&) {
+void CheckedDevice::read_block(int block, std::span<std::byte, BLOCK_SIZE> bytes, int inode) {
+  if (succeeds([&] { device_.read(uint64_t{BLOCK_SIZE} * block, bytes); })) return;
   std::ranges::fill(bytes, std::byte{0});
-  fail(text_of("Read error: bad block %d in read_block", block));
+  fail(text_of("Read error: bad block %d in read_block, inode %d", block, inode));
 }
 
 void CheckedDevice::write_block(int block, std::span<const std::byte, BLOCK_SIZE> bytes,

@@ -10,15 +10,14 @@
 #include "system/blocksettle/format.h"
 #include "system/remap/device.h"
 
-/// The device as soon as it is written to: what fails is written again. When that fails, too, it is
+/// The device as soon as it is written to: what fails is tried again. When that fails, too, it is
 /// told and counted, and the work goes on, since to stop there would lose more.
 class CheckedDevice {
  public:
   CheckedDevice(Device& device, Display& display) : device_(device), display_(display) {}
 
-  /// Zeros when it can't be read.
-  void read_block(int block, std::span<std::byte, BLOCK_SIZE> bytes);
-  /// The content belongs to a file with this inode.
+  /// Zeros when it can't be read. The content belongs to a file with this inode.
+  void read_block(int block, std::span<std::byte, BLOCK_SIZE> bytes, int inode);
   void write_block(int block, std::span<const std::byte, BLOCK_SIZE> bytes, int inode);
   /// `failure` is the message then.
   void write(int block, std::span<const std::byte> bytes, const std::string& failure);

@@ -92,8 +92,8 @@ void Mover::read_selected() {
   for (const Buffer* buffer : selected_) display_.mark(n2d_map_[buffer->dest_zone], Mark::READING);
   display_.draw();
   for (Buffer* const buffer : selected_) {
-    const int block = std::exchange(n2d_map_[buffer->dest_zone], 0);
-    if (device_) device_->read_block(block, buffer->bytes);
+    const int zone = buffer->dest_zone, block = std::exchange(n2d_map_[zone], 0);
+    if (device_) device_->read_block(block, buffer->bytes, owners_[zone]);
     buffer->is_full = true;
     d2n_map_[block] = 0;
     display_.mark(block, Mark::FREE);

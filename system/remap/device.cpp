@@ -92,11 +92,11 @@ std::vector<std::string> loop_devices(const File& file) {
   return devices;
 }
 
-// O_EXCL refuses a device that is in use, and means nothing for a file.
+// O_EXCL refuses a device that is in use, but not one that is so through a loop device, and means
+// nothing for a file.
 OwnDevice::OwnDevice(const char* path)
     : File("opening", path, O_RDWR | (is_block_device(path) ? O_EXCL : 0)) {
-  if (is_block_device(path)) return;
-  if (flock(descriptor(), LOCK_EX | LOCK_NB) != 0)
+  if (!is_block_device(path) && flock(descriptor(), LOCK_EX | LOCK_NB) != 0)
     throw std::system_error(errno == EWOULDBLOCK ? EBUSY : errno, std::generic_category(),
                             std::string("another program is at work on '") + path + "'");
   for (const std::string& loop : loop_devices(*this))

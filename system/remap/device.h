@@ -44,7 +44,7 @@ class File : public Device {
   const int descriptor_;
 };
 
-/// The loop devices that have the file open.
+/// The loop devices that have the file, or the device, open.
 std::vector<std::string> loop_devices(const File& file);
 
 /// A device, or its image in a file, to be written to while nobody else has it: one that is

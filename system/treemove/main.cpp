@@ -284,7 +284,9 @@ int main(int argc, char** argv) {
   if (optind + 2 != argc || !*argv[optind + 1]) refuse(argv[0]);
   from = argv[optind];
   to = argv[optind + 1];
-  while (from.size() > 1 && from.back() == '/') from.pop_back();
+  for (std::string* const path : {&from, &to}) {
+    while (path->size() > 1 && path->back() == '/') path->pop_back();
+  }
 
   struct stat status;
   const bool is_folder = lstat(from.c_str(), &status) == 0 && S_ISDIR(status.st_mode);

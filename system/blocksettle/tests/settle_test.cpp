@@ -24,6 +24,7 @@ class Disk : public Device {
   uint64_t size() const override { return content.size(); }
   void expect(uint64_t, uint64_t) override {}
   void read(uint64_t offset, std::span<std::byte> bytes) override {
+    if (writes > 0 && read_failures > 0 && read_failures--) Fail();
     Access(bad_to_read, reads, offset, bytes.size());
     std::memcpy(bytes.data(), &content[offset], bytes.size());
   }
@@ -44,8 +45,9 @@ class Disk : public Device {
   std::string content;
   std::set<int> bad_to_read, bad_to_write;  ///< blocks
   bool is_sync_broken = false;
-  int failures = 0;  ///< of the next writes
-  int lost_at = -1;  ///< the sync that fails, and loses what was written since the one before
+  int failures = 0;       ///< of the next writes
+  int read_failures = 0;  ///< of the next reads, once something was written
+  int lost_at = -1;       ///< the sync that fails, and loses what was written since the one before
   int reads = 0, writes = 0;
 
  private:
@@ -352,7 +354,9 @@ TEST(Settle, ReadAndWriteErrors) {
     } else if (!DifferentBlocks(disk.content, whole.content).empty()) {
       ASSERT_EQ(DifferentBlocks(disk.content, whole.content).size(), 1);
       ASSERT_EQ(result.errors, 1);
-      EXPECT_THAT(result.text, HasSubstr("Read error: bad block " + std::to_string(block) + " in"));
+      EXPECT_THAT(result.text,
+                  HasSubstr(text_of("Read error: bad block %d in read_block, inode %d\n", block,
+                                    OwnerOf(block, image.bytes))));
       expect_message(result);
       ++lost;
     }
@@ -361,13 +365,14 @@ TEST(Settle, ReadAndWriteErrors) {
   EXPECT_GT(undone, 5);
   EXPECT_GT(lost, 10);
 
-  // What fails once is written again.
+  // What fails once is tried again.
   for (int sync = 0; sync < 2; ++sync) {
     Disk disk(image.bytes);
-    disk.failures = 2;
+    disk.failures = disk.read_failures = 2;
     disk.lost_at = sync;
     EXPECT_EQ(Settle(disk).errors, 0);
     EXPECT_LT(disk.lost_at, 0);
+    EXPECT_EQ(disk.read_failures, 0);
     EXPECT_TRUE(disk.content == whole.content);
   }
 

@@ -158,6 +158,10 @@ TEST(Remap, RefusesWhatIsInUse) {
     EXPECT_THAT(refused.output,
                 testing::ContainsRegex("opening '/dev/loop[0-9]+': Device or resource busy\n"));
   }
+  device.Expect("umount m; /sbin/losetup -f --show $loop >outer; mount $(cat outer) m");
+  EXPECT_THAT(device.Run("Overlayer $loop").output,
+              testing::ContainsRegex("opening '/dev/loop[0-9]+': Device or resource busy\n"));
+  device.Expect("umount m; /sbin/losetup -d $(cat outer)");
   EXPECT_EQ(device.Run("truncate -s 1M copy; flock copy Overlayer copy").output,
             "Overlayer: another program is at work on 'copy': Device or resource busy\n");
 }

@@ -28,7 +28,7 @@ TEST(Treemove, MovesAWholeTree) {
     chmod 3777 from/shared; chmod 555 from/closed; chmod 700 from)");
   const std::string before = List(scratch, "from");
   const auto outcome =
-      house::Run("cd " + scratch.path() + "; umask 77; treemove -v from/ to; echo $?");
+      house::Run("cd " + scratch.path() + "; umask 77; treemove -v from/ to/; echo $?");
   EXPECT_EQ(List(scratch, "to"), before);
   EXPECT_THAT(outcome.output, testing::StartsWith("from\n"));
   EXPECT_THAT(outcome.output, testing::EndsWith("\nfrom\n0\n"));
