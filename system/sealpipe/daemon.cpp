@@ -234,9 +234,9 @@ void end_process(int status) {
 
 void run_daemon() {
   const int starter = settings.foreground ? -1 : enter_background();
-  create_pid_file();
   const int most_clients = count_descriptors();
   const int listener = open_listener();
+  create_pid_file();  // only now: an old one may belong to the process that has the port
   change_user();
   if (starter >= 0) leave_terminal(starter);
   pollfd ends[] = {{signal_pipe(), POLLIN, 0}, {listener, POLLIN, 0}};

@@ -340,6 +340,7 @@ TEST(Sealpipe, RunsInTheBackground) {
   EXPECT_EQ(house::Run(start + files + "-s nobody -- sh -c 'read line; id'").output, "");
   EXPECT_EQ(AskByTls(port), house::Run("id nobody").output);
 
+  EXPECT_EQ(house::Run(start + files).status, 1);  // a second one leaves the first one's file
   const std::string pid_file = folder.path("sealpipe.x.y.pid");
   const std::string pid = folder.read("sealpipe.x.y.pid");
   EXPECT_EQ(house::Run("stat -c %U " + pid_file).output, "nobody\n");
@@ -379,9 +380,10 @@ TEST(Sealpipe, RefusesToStart) {
       {"-l cat -p /no/pem", "/no/pem: No such file or directory (2)", 1},
       {"-l cat -p /etc/hosts", "Error reading certificate file: /etc/hosts", 1},
       {"-l cat -C no -p " + pem, "SSL_CTX_set_cipher_list: ", 1},
-      {own + "1 -P pid", "Argument to -P (pid) must be full path name", 1},
-      {own + "1 -P /no/folder/", "Argument to -P (/no/folder/) is not valid a directory name", 1},
-      {own + "1 -P /no/folder", "Cannot create pid file /no/folder", 1},
+      {own + At(NewPort()) + " -P pid", "Argument to -P (pid) must be full path name", 1},
+      {own + At(NewPort()) + " -P /no/folder/",
+       "Argument to -P (/no/folder/) is not valid a directory name", 1},
+      {own + At(NewPort()) + " -P /no/folder", "Cannot create pid file /no/folder", 1},
       {own + "192.0.2.1:1", "bind: ", 1},
       {own + At(NewPort()) + " -s nosuchuser", "Failed to get UID for user nosuchuser", 1},
       {own + At(NewPort()) + " -g nosuchgroup", "Failed to get GID for group nosuchgroup", 1},
