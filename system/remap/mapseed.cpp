@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <sys/ioctl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -25,6 +26,21 @@ int32_t physical_block(const File& file, int32_t block) {
   if (ioctl(file.descriptor(), FIBMAP, &block) < 0)
     throw std::system_error(errno, std::generic_category(), "FIBMAP");
   return block;
+}
+
+/// Answers the next block that may have a place. Some file systems name none for data either, XFS
+/// for a file that shares blocks with a copy: that is refused, for Overlayer would clear it.
+int32_t skip_hole(File& image, int32_t block, int32_t bsize) {
+  const uint64_t offset = uint64_t(bsize) * block;
+  const off_t data = lseek(image.descriptor(), static_cast<off_t>(offset), SEEK_DATA);
+  if (data < 0 && errno == ENXIO) return INT32_MAX;  // there is no more
+  if (data < 0) throw std::system_error(errno, std::generic_category(), "lseek");
+  if (data / bsize > block) return static_cast<int32_t>(data / bsize);
+  std::vector<std::byte> bytes(bsize);
+  image.read(offset, bytes);
+  if (std::ranges::any_of(bytes, [](std::byte byte) { return byte != std::byte{0}; }))
+    throw std::runtime_error("the file system doesn't tell where the image's blocks are");
+  return block + 1;
 }
 
 /// The index file: where each block of the image is.
@@ -97,7 +113,7 @@ int main(int argc, char** argv) try {
     std::fprintf(stderr, "Usage: %s IMAGE INDEX SUPERBLOCK\n", argv[0]);
     return 1;
   }
-  const File image("opening", argv[1], O_RDONLY);
+  File image("opening", argv[1], O_RDONLY);
   refuse_same(argv[1], argv[2]);
   refuse_same(argv[1], argv[3]);
   // Through one, what isn't written back yet would be recorded as holes.
@@ -111,9 +127,18 @@ int main(int argc, char** argv) try {
   super.nblocks = static_cast<int32_t>(nblocks);
 
   Index index(argv[2], super.bsize);
-  super.block0 = physical_block(image, 0);
-  for (int32_t logical = 1; logical < super.nblocks; ++logical) {
-    if (const int32_t physical = physical_block(image, logical)) index.add(logical, physical);
+  for (int32_t logical = 0; logical < super.nblocks;) {
+    const int32_t physical = physical_block(image, logical);
+    if (physical == 0) {
+      logical = skip_hole(image, logical, super.bsize);
+      continue;
+    }
+    if (logical == 0) {
+      super.block0 = physical;
+    } else {
+      index.add(logical, physical);
+    }
+    ++logical;
   }
   super.indexhead = super.nextgroup = index.finalize_index();
 

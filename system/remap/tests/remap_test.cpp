@@ -166,6 +166,24 @@ TEST(Remap, RefusesWhatIsInUse) {
             "Overlayer: another program is at work on 'copy': Device or resource busy\n");
 }
 
+TEST(Remap, RefusesAnImageWhosePlacesAreUnknown) {
+  if (!house::IsRoot()) GTEST_SKIP() << "needs root";
+  const house::ScratchFolder scratch;
+  const auto run = [&](const std::string& line) {
+    return house::Run("cd " + scratch.path() + "; " + line);
+  };
+  if (run("truncate -s 320M disk; /sbin/mkfs.xfs -q disk; mkdir m; mount disk m").status != 0)
+    GTEST_SKIP() << "needs XFS";
+  // A copy shares the image's blocks.
+  const auto outcome =
+      run("truncate -s 1M m/image; seq 9999 >>m/image; cp --reflink=always m/image m/copy\n"
+          "Mapseed m/image m/index super; ls super");
+  EXPECT_THAT(outcome.output,
+              StartsWith("Mapseed: the file system doesn't tell where the image's blocks are\n"));
+  EXPECT_NE(outcome.status, 0);
+  run("umount m");
+}
+
 TEST(Remap, SaysWhatIsWrong) {
   const house::ScratchFolder scratch;
   scratch.write("file", std::string(5000, 'x'));
