@@ -32,7 +32,8 @@ int main(int argc, char** argv) try {
     return 1;
   }
   const uint64_t bytes = device_size(argv[1]);
-  File image("creating", argv[2], O_WRONLY | O_CREAT | O_TRUNC, 0600);
+  File image("creating", argv[2], O_WRONLY | O_CREAT, 0600);
+  if (image.size() > 0) throw std::runtime_error(std::string("'") + argv[2] + "' isn't empty");
   const int32_t bsize = image.block_size();
   if (bytes / bsize > INT32_MAX) throw std::runtime_error("the device has too many blocks");
   image.truncate(bytes / bsize * bsize);

@@ -146,6 +146,7 @@ TEST(Remap, RefusesWhatIsInUse) {
   const LoopDevice device("");
   device.Expect(
       "Imagespan $loop m/image; /sbin/mke2fs -q m/image; mkdir inner; mount m/image inner");
+  EXPECT_EQ(device.Run("Imagespan $loop m/image").output, "Imagespan: 'm/image' isn't empty\n");
   const auto seeded = device.Run("Mapseed m/image m/index super");
   EXPECT_EQ(seeded.status, 1);
   EXPECT_THAT(seeded.output,
