@@ -395,6 +395,9 @@ bool finish_copy(const Settings& settings, const std::string& copy, const std::s
     const timespec times[] = {source.st_atim, source.st_mtim};
     if (set_times(file, nullptr, times) != 0) failure = "cannot set time stamps for %s";
   }
+  // A power cut leaves the old file or the new one.
+  struct stat old;
+  if (!failure && lstat(destination.c_str(), &old) == 0 && fsync(file) != 0) failure = "writing %s";
   if (failure) report(errno, failure, {destination});
   if (file >= 0) close(file);
   return !failure;

@@ -52,6 +52,10 @@ bool exists(const std::string& path) {
   return lstat(path.c_str(), &status) == 0;
 }
 
+bool is_regular(const std::string& path) {
+  return std::filesystem::is_regular_file(std::filesystem::symlink_status(path));
+}
+
 /// Answers an error, or 0. What stands at `destination` already stays there.
 int rename_new(const std::string& path, const std::string& destination) {
   if (renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, destination.c_str(), RENAME_NOREPLACE) == 0)
@@ -106,7 +110,7 @@ class Workshop {
 
 /// Whether all that is in a file also stands at the beginning of another one.
 bool is_beginning(const std::string& file, const std::string& whole) {
-  if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(whole))) return false;
+  if (!is_regular(whole)) return false;
   std::ifstream part(file, std::ios::binary), other(whole, std::ios::binary);
   std::vector<char> bytes(1 << 16), others(bytes.size());
   do {
@@ -122,8 +126,7 @@ bool is_beginning(const std::string& file, const std::string& whole) {
 /// Sees to what a run that was killed has left in its workshop. `mv` removes the source when the
 /// file is complete; a new one may have its name by now.
 void finish(const std::string& file, const std::string& path, const std::string& destination) {
-  const bool is_file = std::filesystem::is_regular_file(std::filesystem::symlink_status(file));
-  if (exists(path) && (!is_file || is_beginning(file, path))) {
+  if (exists(path) && (!is_regular(file) || is_beginning(file, path))) {
     std::remove(file.c_str());
   } else if (const int error = rename_new(file, destination)) {
     report("Could not rename %s: %s\n", file, error);
@@ -190,6 +193,15 @@ bool run_mv(const std::string& path, const std::string& destination) {
   return status == 0;
 }
 
+/// The source is gone: a power cut must not take what the system hasn't written yet.
+void flush(const std::string& file, const std::string& destination) {
+  if (!is_regular(file)) return;
+  const int descriptor = open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
+  if (descriptor < 0 || fsync(descriptor) != 0)
+    report("Could not write %s to the disk: %s\n", destination, errno);
+  if (descriptor >= 0) close(descriptor);
+}
+
 /// Answers an error, or 0.
 int move_to_other_disk(const std::string& path, const std::string& destination) {
   Workshop workshop(path, destination);
@@ -203,6 +215,7 @@ int move_to_other_disk(const std::string& path, const std::string& destination) 
       return 0;
     }
   }
+  flush(workshop.file(), destination);
   return rename_new(workshop.file(), destination);
 }
 

@@ -193,6 +193,16 @@ TEST(Install, LosesNothingToAFullDisk) {
         "install: writing `d/a': No space left on device\n1\nold\na\n= 0\n"}});
 }
 
+TEST(Install, LosesNothingToAPowerCut) {
+  if (!house::IsRoot() || !house::MayMount()) GTEST_SKIP() << "needs root, who may mount";
+  // The file system ends with its journal written, and nothing else.
+  Check({{R"(truncate -s 20M disk; /sbin/mke2fs -qt ext4 disk; mount -o noauto_da_alloc disk d
+    echo old >d/a; sync d/a; echo new >a; install a d
+    python3 -c 'import fcntl, os; fcntl.ioctl(os.open("d", 0), 0x8004587d, b"\1\0\0\0")'
+    umount d; mount disk d; cat d/a; umount d)",
+          "new\n= 0\n"}});
+}
+
 TEST(Install, SetsSecurityContexts) {
   Check({
       {"preloaded install a x", "[x becomes 'default']\n= 0\n"},

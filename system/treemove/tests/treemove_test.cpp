@@ -123,3 +123,17 @@ TEST(Treemove, GoesOnAfterItWasKilled) {
               testing::EndsWith("Directory not empty\nfirst\nsecond\n"));
   run("umount disk");
 }
+
+TEST(Treemove, LosesNothingToAPowerCut) {
+  const house::ScratchFolder scratch;
+  const auto run = [&](const std::string& line) {
+    return house::Run("cd " + scratch.path() + "; " + line);
+  };
+  if (run("truncate -s 20M disk; /sbin/mke2fs -qt ext4 disk; mkdir m; mount disk m").status != 0)
+    GTEST_SKIP() << "needs a loop device";
+  // The file system ends with its journal written, and nothing else.
+  const auto outcome = run(R"(mkdir from; echo the take >from/take; treemove from m/to
+    python3 -c 'import fcntl, os; fcntl.ioctl(os.open("m", 0), 0x8004587d, b"\1\0\0\0")'
+    umount m; mount disk m; cat m/to/take; umount m)");
+  EXPECT_EQ(outcome.output, "the take\n");
+}
