@@ -28,7 +28,9 @@ set Time 0
 proc Click {aWindow {aX 5} {aY 5} {aCount 1} {aPause 1000}} {
   Until "\[winfo exists $aWindow\] && \[winfo viewable $aWindow\]"
   incr ::Time $aPause
+  set ::Released 0
   Later ClickNow $aWindow $aX $aY $aCount
+  Until {$Released}
 }
 proc ClickNow {aWindow aX aY aCount} {
   event generate $aWindow <Enter> -x $aX -y $aY
@@ -37,6 +39,8 @@ proc ClickNow {aWindow aX aY aCount} {
   event generate $aWindow <Button-1> -x $aX -y $aY -time $::Time
 }
 proc ReleaseNow {aWindow aX aY aCount} {
+  # Who waits for this goes on when the event loop does, behind all that the release brings about.
+  set ::Released [expr {$aCount <= 0 || ![winfo exists $aWindow]}]
   if {[winfo exists $aWindow]} {
     event generate $aWindow <ButtonRelease-1> -x $aX -y $aY -state 0x100 -time $::Time
     if {$aCount > 0} {
