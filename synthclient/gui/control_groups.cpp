@@ -129,8 +129,6 @@ SliderControlGroup::SliderControlGroup(ControlPanel& panel, std::shared_ptr<Port
        std::initializer_list<Gtk::Widget*>{&range_label_, &min_, &dash_label_, &max_}) {
     widget->modify_font(font);
   }
-  min_.set_width_chars(11);
-  max_.set_width_chars(11);
 
   range_box_.pack_start(range_label_, false, false);
   range_box_.pack_start(min_, false, false, 1);
@@ -166,6 +164,7 @@ void SliderControlGroup::disable() {
 void SliderControlGroup::set_widgets() {
   min_.show_value(port_->user_min);
   max_.show_value(port_->user_max);
+  for (NumberEntry* bound : {&min_, &max_}) bound->set_width_chars(bound->get_text().size());
   set_scale_range();
   if (held_) return;
   value_.show_value(port_->value);

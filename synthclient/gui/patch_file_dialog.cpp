@@ -7,8 +7,10 @@ namespace PeloGtk {
 PatchFileDialog::PatchFileDialog(GtkFileChooserDialog* cobject, const Description& description,
                                  const std::string& prefix)
     : Gtk::FileChooserDialog(cobject),
+      name_from_file_(find_widget<Gtk::RadioButton>(description, prefix + "name_from_file_radio")),
       name_from_user_(find_widget<Gtk::RadioButton>(description, prefix + "name_from_user_radio")),
       name_(find_widget<Gtk::Entry>(description, prefix + "name_entry")),
+      poly_from_file_(find_widget<Gtk::RadioButton>(description, prefix + "poly_from_file_radio")),
       poly_from_user_(find_widget<Gtk::RadioButton>(description, prefix + "poly_from_user_radio")),
       polyphony_(find_widget<Gtk::SpinButton>(description, prefix + "poly_spinbutton")) {
   name_from_user_.signal_toggled().connect(
@@ -30,6 +32,8 @@ void PatchFileDialog::on_response(int response) {
          poly_from_user_.get_active() ? polyphony_.get_value_as_int() : 0);
   }
   hide();
+  name_from_file_.set_active();  // the next patch has a name of its own
+  poly_from_file_.set_active();
 }
 
 }  // namespace PeloGtk

@@ -26,9 +26,9 @@ class PatchFileDialog : public Gtk::FileChooserDialog {
  private:
   void on_response(int response) override;
 
-  Gtk::RadioButton& name_from_user_;
+  Gtk::RadioButton &name_from_file_, &name_from_user_;
   Gtk::Entry& name_;
-  Gtk::RadioButton& poly_from_user_;
+  Gtk::RadioButton &poly_from_file_, &poly_from_user_;
   Gtk::SpinButton& polyphony_;
 };
 
