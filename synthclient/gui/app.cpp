@@ -9,7 +9,6 @@
 #include "basics/own_files.h"
 #include "synthclient/gui/config_window.hh"
 #include "synthclient/gui/control_panel.hh"
-#include "synthclient/gui/controller.hh"
 #include "synthclient/gui/load_patch_window.hh"
 #include "synthclient/gui/messages_window.hh"
 #include "synthclient/gui/new_patch_window.hh"
@@ -18,6 +17,7 @@
 #include "synthclient/gui/patch_window.hh"
 #include "synthclient/gui/pelo_module.hh"
 #include "synthclient/gui/save_dialog.hh"
+#include "synthclient/library/patch_reader.hh"
 
 namespace PeloGtk {
 
@@ -62,6 +62,7 @@ PeloGtkApp::PeloGtkApp(const Description& description)
       controls_(find_widget<Gtk::Viewport>(description, "main_controls_viewport")),
       process_(find_widget<Gtk::CheckButton>(description, "main_process_checkbutton")),
       status_bar_(find_widget<Gtk::Statusbar>(description, "main_statusbar")),
+      new_patch_item_(find_widget<Gtk::MenuItem>(description, "main_file_new_patch_menuitem")),
       new_patch_window_(program.glade->make<NewPatchWindow>("new_patch_win")),
       load_patch_window_(program.glade->make<LoadPatchWindow>("load_patch_win")),
       config_window_(program.glade->make<ConfigWindow>("config_win")),
@@ -71,6 +72,11 @@ PeloGtkApp::PeloGtkApp(const Description& description)
   find_widget<Gtk::Button>(about, "about_close_button").signal_clicked().connect([this] {
     about_window_->hide();
   });
+  const Description engine_error = program.glade->new_xml("engine_error_dialog");
+  engine_error_dialog_ = plain_window(engine_error, "engine_error_dialog");
+  find_widget<Gtk::Button>(engine_error, "engine_error_dialog_close_button")
+      .signal_clicked()
+      .connect([this] { engine_error_dialog_->hide(); });
 
   save_session_ =
       std::make_unique<SaveDialog>(*main_window_, "Save Session", ".pelosession",
@@ -90,8 +96,8 @@ PeloGtkApp::PeloGtkApp(const Description& description)
   });
 
   for (Gtk::Window* dialog : std::initializer_list<Gtk::Window*>{
-           about_window_.get(), new_patch_window_.get(), load_patch_window_.get(),
-           config_window_.get(), messages_window_.get()}) {
+           about_window_.get(), engine_error_dialog_.get(), new_patch_window_.get(),
+           load_patch_window_.get(), config_window_.get(), messages_window_.get()}) {
     dialog->set_transient_for(*main_window_);
   }
 
@@ -113,8 +119,9 @@ PeloGtkApp::PeloGtkApp(const Description& description)
   pane.set_position(tree_.size_request().width + 30);
 
   timer_ = Glib::signal_timeout().connect(
-      [] {
+      [this] {
         program.controller->process_events(execute);
+        show_engine_state();
         return true;
       },
       20, 110);
@@ -140,10 +147,52 @@ void PeloGtkApp::connect_menus(const Description& description) {
   on_activate("help_about", [this] { about_window_->present(); });
 }
 
+void PeloGtkApp::show_engine_state() {
+  const EngineState state = program.controller->engine_state();
+  if (state == shown_state_) return;
+  shown_state_ = state;
+  const std::string url = program.controller->engine_url();
+  status_bar_.pop();
+  status_bar_.push(state == EngineState::SOUGHT    ? "Waiting for the engine at " + url
+                   : state == EngineState::ANSWERS ? "Connected to engine at " + url
+                                                   : "No answer from the engine at " + url);
+  new_patch_item_.set_sensitive(state == EngineState::ANSWERS);
+  process_.set_sensitive(state == EngineState::ANSWERS);
+  engine_error_dialog_->set_visible(state == EngineState::SILENT);
+  engine_was_silent_ |= state == EngineState::SILENT;
+}
+
 void PeloGtkApp::quit(bool stop_engine) {
   if (!program.controller->finish_saves(execute)) return;
+  const bool engine_stays = !stop_engine && !engine_was_silent_ &&
+                            program.controller->engine_state() == EngineState::ANSWERS;
+  const std::string unsaved = engine_stays ? "" : unsaved_patches();
+  if (unsaved.empty()) return leave(stop_engine);
+  question_ = std::make_unique<Gtk::MessageDialog>(
+      *main_window_, "The engine won't keep these patches. Quit, and lose what isn't saved?", false,
+      Gtk::MESSAGE_WARNING, Gtk::BUTTONS_NONE, true);
+  question_->set_secondary_text(unsaved);
+  question_->add_button(Gtk::Stock::CANCEL, Gtk::RESPONSE_CANCEL);
+  question_->add_button(Gtk::Stock::QUIT, Gtk::RESPONSE_OK);
+  question_->set_default_response(Gtk::RESPONSE_CANCEL);
+  question_->signal_response().connect([this, stop_engine](int answer) {
+    question_->hide();
+    if (answer == Gtk::RESPONSE_OK) leave(stop_engine);
+  });
+  question_->show();
+}
+
+void PeloGtkApp::leave(bool stop_engine) {
   if (stop_engine) program.controller->quit();
   main_window_->hide();
+}
+
+std::string PeloGtkApp::unsaved_patches() const {
+  std::string paths;
+  for (const auto& [path, patch] : patches_) {
+    if (differs_from_file(*patch->model())) paths += path + "\n";
+  }
+  return paths;
 }
 
 void PeloGtkApp::save_session(const std::string& filename) {

@@ -2,6 +2,8 @@
 
 #include <gtkmm/checkbutton.h>
 #include <gtkmm/filechooserdialog.h>
+#include <gtkmm/menuitem.h>
+#include <gtkmm/messagedialog.h>
 #include <gtkmm/statusbar.h>
 #include <gtkmm/treestore.h>
 #include <gtkmm/viewport.h>
@@ -9,9 +11,11 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "synthclient/gui/controller.hh"
 #include "synthclient/gui/glade_factory.hh"
 
 namespace PeloGtk {
@@ -39,7 +43,6 @@ class PeloGtkApp {
 
   /// Hidden when the user quits.
   Gtk::Window& main_window() { return *main_window_; }
-  Gtk::Statusbar& status_bar() { return status_bar_; }
 
   // What the engine has done. Nothing is sent back.
 
@@ -85,8 +88,14 @@ class PeloGtkApp {
   void show_selected_controls();
   void show_patch_menu(GdkEventButton* event);
   void save_session(const std::string& filename);
-  /// The main window stays when a patch could not be saved.
+  /// Says in the status bar, and in a dialog when that is bad news, whether the engine answers.
+  void show_engine_state();
+  /// The main window stays when a patch could not be saved, or when the engine's end would take
+  /// changes along and the user, who is asked, wants them.
   void quit(bool stop_engine);
+  void leave(bool stop_engine);
+  /// The paths of the patches that aren't what their files say, each on a line.
+  std::string unsaved_patches() const;
 
   std::vector<std::shared_ptr<const PluginModel>> plugins_;
   const PatchTreeModelColumns columns_;
@@ -99,7 +108,11 @@ class PeloGtkApp {
   Gtk::Viewport& controls_;
   Gtk::CheckButton& process_;
   Gtk::Statusbar& status_bar_;
-  std::unique_ptr<Gtk::Window> about_window_;
+  Gtk::MenuItem& new_patch_item_;
+  std::optional<EngineState> shown_state_;
+  bool engine_was_silent_ = false;  // another one may have taken its place, without its patches
+  std::unique_ptr<Gtk::Window> about_window_, engine_error_dialog_;
+  std::unique_ptr<Gtk::MessageDialog> question_;
   std::unique_ptr<NewPatchWindow> new_patch_window_;
   std::unique_ptr<LoadPatchWindow> load_patch_window_;
   std::unique_ptr<ConfigWindow> config_window_;

@@ -4,54 +4,87 @@
 
 namespace PeloGtk {
 
-void ArrivingPatches::begin(const std::string& path) {
-  std::lock_guard lock(mutex_);
-  enablings_[path] = 1;
+using namespace std::chrono_literals;
+
+namespace {
+
+/// What the event is news of. Nothing for control changes: they come all the time.
+std::string subject(const Event& event) {
+  return std::visit(
+      [](const auto& event) -> std::string {
+        if constexpr (requires { event.path; }) return event.path;
+        if constexpr (requires { event.new_path; }) return event.new_path;
+        if constexpr (requires { event.source; }) return event.source;
+        if constexpr (requires { event.connection; }) return event.connection.source;
+        if constexpr (requires { event.metadata; }) return event.metadata.path;
+        if constexpr (requires { event.patch; }) return event.patch->path();
+        if constexpr (requires { event.node; }) return event.node->path();
+        if constexpr (requires { event.port; }) return event.port->path;
+        return {};
+      },
+      event);
 }
 
-void ArrivingPatches::end(const std::string& path) {
-  std::lock_guard lock(mutex_);
-  enablings_.erase(path);
+bool is_in(const std::string& path, const std::string& patch) {
+  return path == patch || path.starts_with(patch + "/");
 }
 
-void ArrivingPatches::expect_enabling(const std::string& path) {
-  std::lock_guard lock(mutex_);
-  const auto patch = enablings_.find(path);
-  if (patch != enablings_.end()) patch->second++;
+}  // namespace
+
+void ArrivingPatches::expect_everything(std::shared_ptr<const Answers> answers, Time now) {
+  everything_told_ = false;
+  everything_ = std::move(answers);
+  last_news_[""] = now;
 }
 
-void ArrivingPatches::end_all() {
-  std::lock_guard lock(mutex_);
-  enablings_.clear();
+bool ArrivingPatches::must_ask_for_everything() const {
+  return !everything_told_ && (!everything_ || !last_news_.contains(""));
 }
 
-void ArrivingPatches::take_note(const Event& event) {
-  std::lock_guard lock(mutex_);
-  if (const auto* enabled = std::get_if<PatchEnabledEvent>(&event)) {
-    const auto patch = enablings_.find(enabled->path);
-    if (patch != enablings_.end() && --patch->second == 0) enablings_.erase(patch);
-  } else if (const auto* destroyed = std::get_if<PatchDestructionEvent>(&event)) {
-    enablings_.erase(destroyed->path);
-  } else if (const auto* renamed = std::get_if<ObjectRenamedEvent>(&event)) {
-    // The rest of the load goes to the old path, so such a patch never gets whole.
-    const auto& [old_path, new_path] = *renamed;
-    decltype(enablings_) moved;
-    for (auto& [path, count] : enablings_) {
-      const bool follows = path == old_path || path.starts_with(old_path + "/");
-      moved[follows ? new_path + path.substr(old_path.size()) : path] = count;
+void ArrivingPatches::take_note(const Event& event, Time now) {
+  const std::string path = subject(event);
+  if (path.empty()) return;
+  if (const auto* added = std::get_if<NewPatchEvent>(&event)) {
+    if (added->patch->metadata.contains(kPartlyLoadedFile)) last_news_[path];
+  } else if (const auto* update = std::get_if<MetadataUpdateEvent>(&event)) {
+    if (update->metadata.key == kPartlyLoadedFile) {
+      if (update->metadata.value.empty()) {
+        last_news_.erase(path);
+      } else {
+        last_news_[path];
+      }
     }
-    enablings_ = std::move(moved);
+  } else if (std::holds_alternative<PatchDestructionEvent>(event) ||
+             std::holds_alternative<IncompletePatchEvent>(event)) {
+    last_news_.erase(path);
+  } else if (const auto* renamed = std::get_if<ObjectRenamedEvent>(&event)) {
+    decltype(last_news_) moved;
+    for (auto& [patch, time] : last_news_) {
+      const bool follows = is_in(patch, renamed->old_path);
+      moved[follows ? path + patch.substr(renamed->old_path.size()) : patch] = time;
+    }
+    last_news_ = std::move(moved);
+  }
+  if (!everything_told_) last_news_[""];
+  for (auto& [patch, time] : last_news_) {
+    if (is_in(path, patch)) time = now;
   }
 }
 
+void ArrivingPatches::forget_silent_ones(Time now) {
+  const bool answered = everything_ && everything_->missing == 0;
+  std::erase_if(last_news_, [&](auto& patch) {
+    return now > patch.second + (answered && patch.first.empty() ? 1s : 10s);
+  });
+  if (answered && !last_news_.contains("")) everything_told_ = true;
+}
+
 bool ArrivingPatches::contains(const std::string& path) const {
-  std::lock_guard lock(mutex_);
-  return enablings_.contains(path);
+  return last_news_.contains(path) || last_news_.contains("");
 }
 
 bool ArrivingPatches::contains_part_of(const std::string& path) const {
-  std::lock_guard lock(mutex_);
-  return std::ranges::any_of(enablings_,
+  return std::ranges::any_of(last_news_,
                              [&](auto& patch) { return patch.first.starts_with(path + "/"); });
 }
 

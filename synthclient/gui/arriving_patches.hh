@@ -1,40 +1,43 @@
 #pragma once
 
+#include <chrono>
 #include <map>
-#include <mutex>
+#include <memory>
 #include <string>
 
 #include "synthclient/gui/events.hh"
+#include "synthclient/library/osc_controller.hh"
 
 namespace PeloGtk {
 
-/// The patches that are being loaded, from the request to create them until the GTK thread has
-/// taken in all that the engine says of them. What the models lack meanwhile mustn't get into their
-/// files. The engine answers in order, and a load ends by enabling its patch, subpatches too: that
-/// notice is a patch's last one.
+/// The patches of which more is to come: what their models lack mustn't get into their files. These
+/// are the ones that any client is loading, which have the metadata `kPartlyLoadedFile`, and at
+/// first all that the engine has. None counts any longer once nothing was heard of it for ten
+/// seconds: then it is partly loaded for good, as far as anybody can tell. GTK thread only.
 class ArrivingPatches {
  public:
-  // Any thread.
+  using Time = std::chrono::steady_clock::time_point;
 
-  void begin(const std::string& path);
-  void end(const std::string& path);
-  /// The user has the patch enabled, too: there will be one notice more.
-  void expect_enabling(const std::string& path);
+  /// All patches count, until the engine has told of everything. `answers` notes the request that
+  /// makes it do so; null: it isn't sent yet.
+  void expect_everything(std::shared_ptr<const Answers> answers, Time now);
+  bool everything_told() const { return everything_told_; }
+  /// Whether the request has to be sent, perhaps once more.
+  bool must_ask_for_everything() const;
 
-  // The GTK thread.
-
-  /// The engine has fallen silent: what is there is all that comes.
-  void end_all();
   /// Has to see each event, once it is executed.
-  void take_note(const Event& event);
+  void take_note(const Event& event, Time now);
+  /// To be called all the time.
+  void forget_silent_ones(Time now);
 
   bool contains(const std::string& path) const;
   /// Whether a subpatch of this one is among them, at any depth.
   bool contains_part_of(const std::string& path) const;
 
  private:
-  mutable std::mutex mutex_;              ///< guards what follows
-  std::map<std::string, int> enablings_;  ///< by path: how many are to come
+  std::map<std::string, Time> last_news_;  ///< by path; "" stands for everything
+  bool everything_told_ = true;
+  std::shared_ptr<const Answers> everything_;
 };
 
 }  // namespace PeloGtk

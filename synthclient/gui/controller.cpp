@@ -5,19 +5,29 @@
 
 #include "basics/number_text.h"
 #include "synthclient/library/patch_writer.hh"
+#include "synthclient/library/text.hh"
 
 namespace PeloGtk {
 
 using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+namespace {
+
+/// One a second. A plug-in may keep the engine busy for seven.
+constexpr int kMostUnansweredPings = 15;
+
+}  // namespace
 
 Controller::Controller() {
   librarian_.creating = [this](const PatchModel& patch) {
-    added_patches_.add(patch.copy());
-    arriving_.begin(patch.path());
+    const auto model = patch.copy();
+    model->metadata[kPartlyLoadedFile] = clean_text(patch.filename);
+    added_patches_.add(model);
   };
-  librarian_.refused = [this](const PatchModel& patch) {
-    added_patches_.yank(patch.path());
-    arriving_.end(patch.path());
+  librarian_.refused = [this](const PatchModel& patch) { added_patches_.yank(patch.path()); };
+  librarian_.incomplete = [this](const std::string& path) {
+    hooks_.events.push(IncompletePatchEvent{path});
   };
 }
 
@@ -28,35 +38,48 @@ Controller::~Controller() {
 }
 
 void Controller::attach(const std::string& url, int client_port) {
-  sender_.attach(url, client_port);
-  activate();
-  enable();
+  sender_.open(url, client_port);
+  greet_engine();
 }
 
-void Controller::register_client() {
-  const int id = sender_.next_id();
-  sender_.set_wait_response_id(id);
-  sender_.register_client(id);
-  sender_.wait_for_response();
-  std::cout << "[Controller] Registered with engine" << std::endl;
-  sender_.load_plugins(sender_.next_id());
+void Controller::greet_engine() {
+  state_ = EngineState::SOUGHT;
+  arriving_.expect_everything(nullptr, Clock::now());
+  loader_.push([this](const std::stop_token&) {
+    if (!sender_.find_engine()) return;
+    activate();
+    if (engine_runs_) enable();
+    const int id = sender_.next_id();
+    sender_.set_wait_response_id(id);
+    do {
+      sender_.register_client(id);
+    } while (sender_.wait_for_response(5s) == OSCController::Answer::NONE && !sender_.gave_up());
+    std::cout << "[Controller] Registered with engine" << std::endl;
+    sender_.load_plugins(sender_.next_id());
+    sender_.request_plugins();
+    state_ = EngineState::ANSWERS;
+  });
 }
 
 std::string Controller::engine_url() const { return sender_.engine_url(); }
 
 void Controller::process_events(const std::function<void(const Event&)>& execute) {
-  const auto now = std::chrono::steady_clock::now();
-  for (int i = 0; i < 5 && take_event(execute); i++) quiet_since_ = now;
+  for (int i = 0; i < 5 && take_event(execute); i++) {
+  }
+  const auto now = Clock::now();
+  arriving_.forget_silent_ones(now);
   saver_.take_copies();
   saver_.advance();
 
-  if (!saver_.is_waiting()) quiet_since_ = now;
-  if (now > quiet_since_ + 10s) {
-    arriving_.end_all();
-    saver_.drop_waiting("",
-                        "the engine has stopped in the middle of loading it. Saving it once more "
-                        "puts what is there in the file's place");
+  if (state_ == EngineState::SOUGHT) return;
+  if (now > last_ping_ + 1s) {
+    last_ping_ = now;
+    const bool answers = sender_.unanswered_pings() < kMostUnansweredPings;
+    if (answers && state_ == EngineState::SILENT) return greet_engine();  // it may be another one
+    if (!answers) state_ = EngineState::SILENT;
+    sender_.ping();
   }
+  if (state_ == EngineState::ANSWERS && arriving_.must_ask_for_everything()) request_all_objects();
 }
 
 bool Controller::take_event(const std::function<void(const Event&)>& execute) {
@@ -65,12 +88,10 @@ bool Controller::take_event(const std::function<void(const Event&)>& execute) {
   execute(*event);
   if (const auto* destroyed = std::get_if<PatchDestructionEvent>(&*event)) {
     saver_.drop_waiting(destroyed->path, "the engine has destroyed it");
-  } else if (const auto* update = std::get_if<MetadataUpdateEvent>(&*event);
-             update && update->metadata.key == kPartlyLoadedFile &&
-             !update->metadata.value.empty()) {
-    saver_.drop_waiting(update->metadata.path, "only a part of it could be loaded");
   }
-  arriving_.take_note(*event);
+  if (std::holds_alternative<EngineEnabledEvent>(*event)) engine_runs_ = true;
+  if (std::holds_alternative<EngineDisabledEvent>(*event)) engine_runs_ = false;
+  arriving_.take_note(*event, Clock::now());
   saver_.take_copies();
   return true;
 }
@@ -128,9 +149,11 @@ void Controller::save_session(const std::string& filename,
 }
 
 bool Controller::finish_saves(const std::function<void(const Event&)>& execute) {
-  const auto end = std::chrono::steady_clock::now() + 3s;
-  while (execute && saver_.is_waiting() && std::chrono::steady_clock::now() < end) {
+  const auto end = Clock::now() + 3s;
+  while (execute && saver_.is_waiting() && Clock::now() < end) {
     if (!take_event(execute)) std::this_thread::sleep_for(1ms);
+    arriving_.forget_silent_ones(Clock::now());
+    saver_.take_copies();
   }
   return saver_.finish();
 }
@@ -144,15 +167,15 @@ void Controller::deactivate() { sender_.deactivate(); }
 void Controller::enable() { sender_.enable(); }
 void Controller::disable() { sender_.disable(); }
 void Controller::quit() { sender_.quit(); }
-void Controller::request_plugins() { sender_.request_plugins(); }
-void Controller::request_all_objects() { sender_.request_all_objects(sender_.next_id()); }
+void Controller::request_all_objects() {
+  const auto answers = std::make_shared<Answers>();
+  sender_.request_all_objects(sender_.next_id(answers));
+  arriving_.expect_everything(answers, Clock::now());
+}
 void Controller::request_port_value(const std::string& port_path) {
   sender_.request_port_value(port_path);
 }
-void Controller::enable_patch(const std::string& path) {
-  arriving_.expect_enabling(path);
-  sender_.enable_patch(path);
-}
+void Controller::enable_patch(const std::string& path) { sender_.enable_patch(path); }
 void Controller::disable_patch(const std::string& path) { sender_.disable_patch(path); }
 void Controller::destroy_patch(const std::string& path) { sender_.destroy_patch(path); }
 void Controller::destroy_node(const std::string& path) { sender_.destroy_node(path); }

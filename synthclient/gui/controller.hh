@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <map>
@@ -18,6 +19,9 @@
 
 namespace PeloGtk {
 
+/// SOUGHT: it hasn't answered yet. SILENT: it has, but doesn't any longer.
+enum class EngineState { SOUGHT, ANSWERS, SILENT };
+
 /// The windows' one way to the engine and to patch files. The GTK thread calls all of it. Unless a
 /// comment says otherwise, calls return at once; what they bring about comes back as events.
 class Controller {
@@ -28,13 +32,12 @@ class Controller {
   Controller(const Controller&) = delete;
   Controller& operator=(const Controller&) = delete;
 
-  /// Waits for the engine, however long that takes. Ends the program with status 1 when the URL or
-  /// the port can't be used.
+  /// Looks for the engine from now on, and has it tell all that there is. Ends the program with
+  /// status 1 when the URL or the port can't be used.
   void attach(const std::string& url, int client_port);
-  /// Waits for the engine, too.
-  void register_client();
   /// As given to `attach`.
   std::string engine_url() const;
+  EngineState engine_state() const { return state_; }
 
   /// The shell's timer calls it every 20 ms. It hands up to five events to `execute`, oldest first,
   /// and takes in what the loader and the saver have done meanwhile.
@@ -60,8 +63,9 @@ class Controller {
   /// See PatchLibrarian::load_patch for what the model says. It is the loader's from now on.
   void load_patch(std::unique_ptr<PatchModel> patch);
   /// Saves the patch as it is now, whatever becomes of it; one that is still being loaded when it
-  /// is complete, and not at all when a part of it can't be loaded. It has the new file name at
-  /// once, and the old one again if the save fails. Subpatches get theirs when they are written.
+  /// is complete. Nothing is written over a file that has more than was loaded: a NewNameEvent
+  /// comes back, and the user chooses another name. The patch has the new file name at once, and
+  /// the old one again if the save fails. Subpatches get theirs when they are written.
   void save_patch(std::shared_ptr<PatchModel> patch, const std::string& filename, bool recursive);
   void load_session(const std::string& filename);
   /// `patch_files`: those of the top-level patches, by order of their paths; empty of one that has
@@ -82,7 +86,6 @@ class Controller {
   void enable();
   void disable();
   void quit();
-  void request_plugins();
   void request_all_objects();
   void request_port_value(const std::string& port_path);
   void enable_patch(const std::string& path);
@@ -119,9 +122,13 @@ class Controller {
     std::map<std::string, std::shared_ptr<Model>> models_;  ///< by path
   };
 
+  /// Registers with the engine that answers next, and starts it.
+  void greet_engine();
   bool take_event(const std::function<void(const Event&)>& execute);
   void send_position(const NodeModel& node);
 
+  std::atomic<EngineState> state_ = EngineState::SOUGHT;
+  std::atomic<bool> engine_runs_ = true;
   GtkClientHooks hooks_;
   OSCController sender_{&hooks_};
   PatchLibrarian librarian_{".", sender_, hooks_};
@@ -130,8 +137,7 @@ class Controller {
   ArrivingPatches arriving_;
   Saver saver_{librarian_, sender_, hooks_, arriving_};
   Loader loader_{librarian_, hooks_};
-  /// Since then saves have been waiting for the engine, and it has said nothing.
-  std::chrono::steady_clock::time_point quiet_since_;
+  std::chrono::steady_clock::time_point last_ping_;
 };
 
 }  // namespace PeloGtk

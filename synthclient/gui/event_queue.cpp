@@ -1,12 +1,22 @@
 #include "synthclient/gui/event_queue.hh"
 
 #include <iostream>
+#include <ranges>
 #include <utility>
 
 namespace PeloGtk {
 
 void EventQueue::push(Event event) {
   std::lock_guard lock(mutex_);
+  if (const auto* change = std::get_if<ControlChangeEvent>(&event)) {
+    for (Event& waiting : events_ | std::views::reverse) {
+      auto* older = std::get_if<ControlChangeEvent>(&waiting);
+      if (!older) break;
+      if (older->control.port_path != change->control.port_path) continue;
+      older->control.value = change->control.value;
+      return;
+    }
+  }
   if (events_.size() < limit_) {
     events_.push_back(std::move(event));
   } else {

@@ -15,11 +15,14 @@ class EventQueue {
   /// Nothing may get lost: later saves would lack it. The limit is for an engine that has gone mad.
   explicit EventQueue(size_t limit = 1'000'000) : limit_(limit) {}
 
+  /// A control's value takes the place of the one that waits, unless that would change the order of
+  /// other events: somebody who moves a knob doesn't delay everything else.
   void push(Event event);
   /// The oldest one, if there is any. That some were lost is told before, once.
   std::optional<Event> pop();
 
-  /// How many there have been. What had come when it was N is taken once `popped` is N.
+  /// How many there have been, without such values. What had come when it was N is taken once
+  /// `popped` is N.
   uint64_t pushed() const;
   uint64_t popped() const;
 

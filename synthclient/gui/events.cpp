@@ -5,6 +5,7 @@
 #include "synthclient/gui/app.hh"
 #include "synthclient/gui/controller.hh"
 #include "synthclient/gui/patch_controller.hh"
+#include "synthclient/gui/patch_window.hh"
 #include "synthclient/gui/pelo_module.hh"
 #include "synthclient/gui/pelo_port.hh"
 
@@ -26,14 +27,15 @@ void run(const NewPluginEvent& event) { program.app->new_plugin(event.plugin); }
 
 void run(const NewPatchEvent& event) {
   const std::shared_ptr<PatchModel>& patch = event.patch;
-  if (program.app->patch_controller(patch->path())) return;
   const std::shared_ptr<PatchModel> added = program.controller->yank_added_patch(patch->path());
+  if (program.app->patch_controller(patch->path())) return;
   if (added) {
     patch->x = added->x;
     patch->y = added->y;
     patch->filename = added->filename;
     patch->author = added->author;
     patch->description = added->description;
+    patch->metadata = added->metadata;  // also that it is only being loaded
   }
   const bool is_from_scratch = added && added->filename.empty();
   program.app->add_patch(patch, is_from_scratch);
@@ -138,6 +140,19 @@ void run(const ControlChangeEvent& event) {
   } else {
     std::cerr << "[ControlChangeEvent] Could not find port " << event.control.port_path
               << std::endl;
+  }
+}
+
+void run(const IncompletePatchEvent& event) {
+  if (PatchController* patch = program.app->patch_controller(event.path)) {
+    patch->window()->show_modules();
+  }
+}
+
+void run(const NewNameEvent& event) {
+  if (PatchController* patch = program.app->patch_controller(event.path)) {
+    if (!patch->window()->visible()) patch->window()->show();
+    patch->window()->save_patch_as();
   }
 }
 

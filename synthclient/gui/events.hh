@@ -1,4 +1,4 @@
-// The engine's notices on their way from the listener's thread to the GTK thread.
+// The engine's notices, and what else other threads have to say, on their way to the GTK thread.
 #pragma once
 
 #include <memory>
@@ -56,12 +56,20 @@ struct ControlChangeEvent {
 struct NewPluginEvent {
   std::shared_ptr<const PluginModel> plugin;
 };
+/// This client's load of the patch has ended, and a part is missing.
+struct IncompletePatchEvent {
+  std::string path;
+};
+/// The patch can't be saved to its file, which has more.
+struct NewNameEvent {
+  std::string path;
+};
 
-using Event =
-    std::variant<ErrorEvent, EngineEnabledEvent, EngineDisabledEvent, NewPatchEvent, NewPortEvent,
-                 PortRemovalEvent, PatchDestructionEvent, PatchEnabledEvent, PatchDisabledEvent,
-                 NewNodeEvent, NodeRemovalEvent, ObjectRenamedEvent, ConnectionEvent,
-                 DisconnectionEvent, MetadataUpdateEvent, ControlChangeEvent, NewPluginEvent>;
+using Event = std::variant<ErrorEvent, EngineEnabledEvent, EngineDisabledEvent, NewPatchEvent,
+                           NewPortEvent, PortRemovalEvent, PatchDestructionEvent, PatchEnabledEvent,
+                           PatchDisabledEvent, NewNodeEvent, NodeRemovalEvent, ObjectRenamedEvent,
+                           ConnectionEvent, DisconnectionEvent, MetadataUpdateEvent,
+                           ControlChangeEvent, NewPluginEvent, IncompletePatchEvent, NewNameEvent>;
 
 /// Brings the windows and their models up to date: the only way in which anything that the engine
 /// holds changes on the screen. An object that isn't there is reported on standard error.

@@ -4,6 +4,8 @@
 
 namespace PeloGtk {
 
+using namespace std::chrono_literals;
+
 void Loader::load_patch(std::shared_ptr<PatchModel> patch, const std::string& folder) {
   push([this, patch, folder](const std::stop_token&) { librarian_.load_patch(*patch, folder); });
 }
@@ -26,14 +28,20 @@ void Loader::push(Job job) {
 }
 
 void Loader::run(const std::stop_token& stop) {
-  std::unique_lock lock(mutex_);
-  while (has_job_.wait(lock, stop, [this] { return !jobs_.empty(); })) {
-    if (stop.stop_requested()) return;
+  const auto has_job = [this] { return !jobs_.empty(); };
+  while (!stop.stop_requested()) {
+    librarian_.finish_loads();
+    std::unique_lock lock(mutex_);
+    if (librarian_.has_unfinished_loads()) {
+      has_job_.wait_for(lock, stop, 50ms, has_job);
+    } else {
+      has_job_.wait(lock, stop, has_job);
+    }
+    if (jobs_.empty() || stop.stop_requested()) continue;
     const Job job = std::move(jobs_.front());
     jobs_.pop_front();
     lock.unlock();
     job(stop);
-    lock.lock();
   }
 }
 

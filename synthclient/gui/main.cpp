@@ -60,13 +60,8 @@ int main(int argc, char** argv) {
     Gtk::Main gtk(argc, argv);
     auto app = make_app();
 
+    app->engine_enabled(true);  // which the engine will have nobody to tell yet
     controller->attach(options.engine_url, options.client_port);
-    app->engine_enabled(true);  // which the engine had nobody to tell yet
-    controller->register_client();
-    controller->request_plugins();
-    controller->request_all_objects();
-    app->status_bar().push("Connected to engine at " + controller->engine_url(), 0);
-
     Gtk::Main::run(app->main_window());
 
     end(app, program.app);

@@ -2,6 +2,8 @@
 
 #include <gtkmm/button.h>
 
+#include "synthclient/library/patch_reader.hh"
+
 namespace PeloGtk {
 
 namespace {
@@ -32,6 +34,14 @@ PatchDescriptionWindow::PatchDescriptionWindow(GtkWindow* cobject, const Descrip
 void PatchDescriptionWindow::set_patch(std::shared_ptr<PatchModel> patch) {
   patch_ = std::move(patch);
   show_texts();
+}
+
+void PatchDescriptionWindow::on_show() {
+  if (!patch_->author || !patch_->description) {
+    read_texts(*patch_);  // another client may have loaded it
+    show_texts();
+  }
+  Gtk::Window::on_show();
 }
 
 void PatchDescriptionWindow::show_texts() {

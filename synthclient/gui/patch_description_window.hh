@@ -20,6 +20,7 @@ class PatchDescriptionWindow : public Gtk::Window {
   void set_patch(std::shared_ptr<PatchModel> patch);
 
  private:
+  void on_show() override;
   void show_texts();
 
   Gtk::Entry& author_;

@@ -1,5 +1,9 @@
 #include "synthclient/gui/patch_window.hh"
 
+#include <gtkmm/scrollbar.h>
+
+#include <cmath>
+
 #include "synthclient/gui/app.hh"
 #include "synthclient/gui/control_panel.hh"
 #include "synthclient/gui/controller.hh"
@@ -10,6 +14,8 @@
 #include "synthclient/gui/patch_description_window.hh"
 #include "synthclient/gui/pelo_patch_bay_area.hh"
 #include "synthclient/gui/save_dialog.hh"
+#include "synthclient/library/patch_reader.hh"
+#include "synthclient/library/patch_writer.hh"
 
 namespace PeloGtk {
 
@@ -25,8 +31,18 @@ PatchWindow::PatchWindow(GtkWindow* cobject, const Description& description)
   view_controls_item_.set_sensitive(false);
   process_button_.set_active();
   process_button_.signal_toggled().connect(sigc::mem_fun(*this, &PatchWindow::process_toggled));
-  zoom_scale_.signal_value_changed().connect(
-      [this] { controller_->canvas().set_zoom(zoom_scale_.get_value()); });
+  zoom_scale_.signal_value_changed().connect([this] {
+    const double zoom = std::round(zoom_scale_.get_value() * 4) / 4;  // the canvas knows no other
+    zoom_scale_.set_value(zoom);
+    controller_->canvas().set_zoom(zoom);
+  });
+
+  for (Gtk::Range* bar : std::initializer_list<Gtk::Range*>{scrolled_window_.get_hscrollbar(),
+                                                            scrolled_window_.get_vscrollbar()}) {
+    bar->signal_change_value().connect([this](Gtk::ScrollType, double) { return scrolled(); });
+  }
+  scrolled_window_.signal_scroll_event().connect([this](GdkEventScroll*) { return scrolled(); },
+                                                 false);
 
   const auto on_activate = [&](const std::string& item, const sigc::slot<void>& action) {
     find_widget<Gtk::MenuItem>(description, "patch_" + item + "_menuitem")
@@ -64,7 +80,29 @@ void PatchWindow::set_patch_controller(PatchController& controller) {
   canvas.scroll_to({(canvas.width() - width) / 2, (canvas.height() - height) / 2});
 }
 
+void PatchWindow::show_modules() {
+  const PatchModel& patch = *controller_->model();
+  const auto file = patch.metadata.find(kPartlyLoadedFile);
+  const bool is_marked = file != patch.metadata.end();
+  if (patch.filename.empty() && !is_marked) view_is_chosen_ = true;  // it is a new one
+  if (view_is_chosen_ || patch.children.empty()) return;
+  view_is_chosen_ = !is_marked || file->second.empty();
+
+  constexpr double kMargin = 20, kModule = 150;
+  PatchBay::Point corner = {1e9, 1e9}, first = corner;
+  for (const auto& [name, child] : patch.children) {
+    corner = {std::min<double>(corner.x, child->x), std::min<double>(corner.y, child->y)};
+    if (child->x + child->y < first.x + first.y) first = {child->x, child->y};
+  }
+  // Both may be far from one another, and then there is nothing in the corner.
+  int width, height;
+  get_size(width, height);
+  controller_->canvas().scroll_to({std::max(corner.x - kMargin, first.x + kModule - width),
+                                   std::max(corner.y - kMargin, first.y + kModule - height)});
+}
+
 void PatchWindow::show() {
+  show_modules();
   if (position_stored_) move(x_, y_);
   Gtk::Window::show();
 }
@@ -140,7 +178,7 @@ void PatchWindow::show_description() {
 
 void PatchWindow::save_patch() {
   const std::shared_ptr<PatchModel>& patch = controller_->model();
-  if (patch->filename.starts_with("/") && !patch->is_partly_loaded()) {
+  if (patch->filename.starts_with("/")) {
     program.controller->save_patch(patch, patch->filename, false);
   } else {
     save_patch_as();
@@ -156,6 +194,15 @@ void PatchWindow::save_patch_as() {
       *this, "Save Patch", ".pelo", [this, recursive](const std::string& filename) {
         program.controller->save_patch(controller_->model(), filename, recursive->get_active());
       });
+  const std::string& filename = controller_->model()->filename;
+  if (filename.starts_with("/")) {
+    std::string name = Glib::filename_display_basename(filename);
+    if (controller_->model()->is_part_of(filename)) {  // then it can't have this one
+      name = name.substr(0, name.rfind('.')) + "-part.pelo";
+    }
+    save_dialog_->set_current_folder(folder_of(filename));
+    save_dialog_->set_current_name(name);
+  }
   save_dialog_->get_vbox()->pack_start(*warning, false, false, 2);
   save_dialog_->get_vbox()->pack_start(*recursive, false, false, 0);
   warning->show();

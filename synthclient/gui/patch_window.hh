@@ -44,6 +44,12 @@ class PatchWindow : public Gtk::Window {
   /// One that the engine has just offered.
   void add_plugin(std::shared_ptr<const PluginModel> plugin);
 
+  /// To be called when a patch may have all its modules: those of a loaded one are brought into
+  /// view, unless the user has scrolled.
+  void show_modules();
+  /// Asks for the name.
+  void save_patch_as();
+
   // Most patches never need their dialogs: these make them at the first call.
 
   LoadPluginWindow& load_plugin_window();
@@ -55,13 +61,18 @@ class PatchWindow : public Gtk::Window {
 
   template <typename Dialog>
   Dialog& make_once(std::unique_ptr<Dialog>& dialog, const std::string& name);
+  /// By the user. He wants the toolkit to go on with it.
+  bool scrolled() {
+    view_is_chosen_ = true;
+    return false;
+  }
   void show_description();
   void save_patch();
-  void save_patch_as();
   void process_toggled();
 
   PatchController* controller_ = nullptr;
   bool enable_callbacks_ = true;
+  bool view_is_chosen_ = false;  // by the user, or once and for all by show_modules
   bool position_stored_ = false;
   int x_ = 0, y_ = 0;
 

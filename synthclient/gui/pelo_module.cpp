@@ -84,7 +84,9 @@ void PeloModule::store_location() {
 void PeloModule::store_coordinate(const std::string& key, float& stored, float value) {
   if (value == stored) return;
   stored = value;
-  program.controller->set_metadata(node_->path(), key, NumberText(value, 6).substr(0, 15));
+  const std::string text = NumberText(value, 6).substr(0, 15);
+  node_->metadata[key] = text;  // also when the engine has died
+  program.controller->set_metadata(node_->path(), key, text);
 }
 
 void PeloModule::show_menu(GdkEventButton* event) {

@@ -19,7 +19,8 @@
 //
 //   GTK       all widgets, all live models; it calls everything in this folder and never waits
 //   listener  the engine's notices: builds records and queues them as events (gui/events.hh)
-//   loader    replays patch files to the engine and waits for it; its models are its own
+//   loader    looks for the engine, replays patch files to it and waits for its answers; its models
+//             are its own
 //   saver     writes copies that the GTK thread made; never waits for the engine
 //
 // No window may run a main loop of its own (Dialog::run) and use itself afterwards: the engine may

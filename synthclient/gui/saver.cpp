@@ -15,6 +15,13 @@ using namespace std::chrono_literals;
 void Saver::save_patch(std::shared_ptr<PatchModel> patch, const std::string& filename,
                        bool recursive) {
   std::cout << "[Loader] Saving patch " << filename << std::endl;
+  for (Save& save : saves_) {  // the same once more, while the first one waits
+    if (save.waits() && save.patch == patch && save.recursive == recursive &&
+        save.filename == filename && patch->filename == filename) {
+      save.events = hooks_.events.pushed();
+      return;
+    }
+  }
   Save save;
   save.filename = filename;
   save.recursive = recursive;
@@ -36,40 +43,39 @@ void Saver::save_session(const std::string& filename, const std::vector<std::str
   advance();
 }
 
-void Saver::take_copies() {
-  for (Save& save : saves_) {
-    if (!save.waits() || hooks_.events.popped() < save.events) continue;
-    const std::string path = save.patch->path();
-    if (arriving_.contains(path)) continue;
-    if (arriving_.contains_part_of(path)) {
-      // Perhaps the engine dies and it never comes: what there is mustn't wait for it.
-      if (save.once_more) continue;
-      saves_.push_back(save);
-      saves_.back().once_more = true;
-      save.recursive = false;
-    }
-    copy_tree(save.patch, save.patch->copy(), save.copies);
+void Saver::take_copies(bool leaving) {
+  for (auto save = saves_.begin(); save != saves_.end();) {
+    const auto next = std::next(save);
+    if (save->waits() && hooks_.events.popped() >= save->events) take_copy(save, leaving);
+    save = next;
   }
 }
 
-void Saver::copy_tree(const std::shared_ptr<PatchModel>& original,
-                      const std::shared_ptr<PatchModel>& copy, std::vector<Copy>& copies) const {
-  copies.push_back({original, copy});
-  std::erase_if(copy->children, [&](auto& child) {
-    const auto subpatch = std::dynamic_pointer_cast<PatchModel>(child.second);
-    if (!subpatch) return false;
-    const std::string& path = subpatch->path();
-    if (arriving_.contains(path)) {
-      std::erase_if(copy->connections, [&](const ConnectionModel& connection) {
-        return parent_path(connection.source) == path ||
-               parent_path(connection.destination) == path;
-      });
-      return true;
+void Saver::take_copy(std::list<Save>::iterator save, bool leaving) {
+  const std::string path = save->patch->path();
+  if (arriving_.contains(path) || (!leaving && arriving_.contains_part_of(path))) {
+    if (std::chrono::steady_clock::now() > save->time + 10s && !std::exchange(save->told, true)) {
+      hooks_.error(path + " isn't saved yet: the engine is still telling what is in it.");
     }
-    copy_tree(std::dynamic_pointer_cast<PatchModel>(original->get_node(child.first)), subpatch,
-              copies);
-    return false;
-  });
+    return;
+  }
+  if (save->patch->is_part_of(save->filename) ||
+      (!arriving_.everything_told() && save->filename == save->old_filename)) {
+    drop(save, "only a part of the patch has come from the engine, and the file has more");
+    hooks_.events.push(NewNameEvent{path});
+    return;
+  }
+  add_copies(save->patch, save->patch->copy(), save->copies);
+}
+
+void Saver::add_copies(const std::shared_ptr<PatchModel>& original,
+                       const std::shared_ptr<PatchModel>& copy, std::vector<Copy>& copies) {
+  copies.push_back({original, copy});
+  for (auto& [name, child] : copy->children) {
+    if (auto subpatch = std::dynamic_pointer_cast<PatchModel>(child)) {
+      add_copies(std::dynamic_pointer_cast<PatchModel>(original->get_node(name)), subpatch, copies);
+    }
+  }
 }
 
 bool Saver::is_waiting() const { return std::ranges::any_of(saves_, &Save::waits); }
@@ -78,18 +84,18 @@ void Saver::drop_waiting(const std::string& path, const std::string& reason) {
   for (auto save = saves_.begin(); save != saves_.end();) {
     const auto next = std::next(save);
     const std::string own_path = save->patch ? save->patch->path() : "";
-    if (save->waits() && (own_path == path || own_path.starts_with(path + "/"))) {
-      hooks_.error(own_path +
-                   (save->once_more ? " is saved without its new subpatch: "
-                                    : " isn't saved to " + clean_text(save->filename) + ": ") +
-                   reason + ".");
-      const Save dropped = std::move(*save);
-      saves_.erase(save);
-      file_of(*dropped.patch) = dropped.old_filename;
-      failed_.insert(dropped.patch);
-    }
+    if (save->waits() && (own_path == path || own_path.starts_with(path + "/"))) drop(save, reason);
     save = next;
   }
+}
+
+void Saver::drop(std::list<Save>::iterator save, const std::string& reason) {
+  const Save dropped = std::move(*save);
+  saves_.erase(save);
+  hooks_.error(dropped.patch->path() + " isn't saved to " + clean_text(dropped.filename) + ": " +
+               reason + ".");
+  file_of(*dropped.patch) = dropped.old_filename;
+  failed_.insert(dropped.patch);
 }
 
 std::string& Saver::file_of(PatchModel& patch) {
@@ -138,16 +144,13 @@ void Saver::end_current(bool success) {
   }
   if (success) {
     failed_.erase(save.patch);
-    if (save.patch && save.patch->is_partly_loaded()) {  // the user wanted it in that file's place
-      sender_.set_metadata(save.patch->path(), kPartlyLoadedFile, "");
-    }
   } else {
     failed_.insert(save.patch);
   }
 }
 
 bool Saver::finish() {
-  take_copies();
+  take_copies(true);
   for (advance(); current_; advance()) result_.wait();
   drop_waiting("", "it is still being loaded");
   if (failed_.empty()) return true;

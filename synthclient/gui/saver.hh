@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <future>
 #include <list>
@@ -30,8 +31,9 @@ class Saver {
   void save_session(const std::string& filename, const std::vector<std::string>& patch_files);
 
   /// Copies the patches that are complete now: to be called after each event, since the next one
-  /// may take the patch apart.
-  void take_copies();
+  /// may take the patch apart. For one whose file has more than will come, the user is asked for
+  /// another name. `leaving`: what is there mustn't wait for subpatches that may never come.
+  void take_copies(bool leaving = false);
   /// Whether there are saves whose patch isn't copied yet, since it lacks something that the engine
   /// has said or is about to say.
   bool is_waiting() const;
@@ -54,15 +56,18 @@ class Saver {
     bool recursive = false;
     std::string old_filename;  ///< where the patch's file is until this save is done
     uint64_t events = 0;       ///< that had come when the user asked for it
-    bool once_more = false;    ///< the patch is saved, but for a subpatch that was still arriving
+    std::chrono::steady_clock::time_point time = std::chrono::steady_clock::now();
+    bool told = false;         ///< that it takes long
     std::vector<Copy> copies;  ///< the patch, then its subpatches; none yet: it waits
     std::string session;       ///< what its file will say
 
     bool waits() const { return patch && copies.empty(); }
   };
 
-  void copy_tree(const std::shared_ptr<PatchModel>& original,
-                 const std::shared_ptr<PatchModel>& copy, std::vector<Copy>& copies) const;
+  void take_copy(std::list<Save>::iterator save, bool leaving);
+  static void add_copies(const std::shared_ptr<PatchModel>& original,
+                         const std::shared_ptr<PatchModel>& copy, std::vector<Copy>& copies);
+  void drop(std::list<Save>::iterator save, const std::string& reason);
   /// Where the patch's file is now; the model has the name that it is about to get.
   std::string& file_of(PatchModel& patch);
   bool write(const Save& save);

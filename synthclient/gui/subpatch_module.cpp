@@ -24,9 +24,11 @@ NodeControlWindow* SubpatchModule::control_window() const {
 
 void SubpatchModule::metadata_update(const MetadataModel& metadata) {
   auto& patch = static_cast<PatchModel&>(*node());
-  if (metadata.key == "filename" && patch.filename.empty())
+  if (metadata.key == "filename" && patch.filename.empty()) {
     patch.filename = original_text(metadata.value);
+  }
   PeloModule::metadata_update(metadata);
+  if (metadata.key == kPartlyLoadedFile && patch_) patch_->window()->show_modules();
 }
 
 void SubpatchModule::fill_menu(Gtk::Menu& menu) {

@@ -140,11 +140,11 @@ void PatchModel::remove_connection(const std::string& source, const std::string&
   connections.erase(found);
 }
 
-bool PatchModel::is_partly_loaded() const {
-  const auto file = metadata.find(kPartlyLoadedFile);
+bool PatchModel::is_part_of(const std::string& file) const {
+  const auto whole = metadata.find(kPartlyLoadedFile);
   std::error_code ignored;
-  return file != metadata.end() &&
-         std::filesystem::equivalent(original_text(file->second), original_text(filename), ignored);
+  return whole != metadata.end() &&
+         std::filesystem::equivalent(original_text(whole->second), file, ignored);
 }
 
 std::shared_ptr<PatchModel> PatchModel::copy() const {

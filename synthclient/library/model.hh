@@ -84,7 +84,8 @@ struct MetadataModel {
 inline constexpr std::string_view kDssiConfigure = "dssi-configure--";
 inline constexpr std::string_view kDssiProgram = "dssi-program";
 
-/// Metadata of a patch that the engine has only a part of: the file that has the rest.
+/// Metadata of a patch that the engine has only a part of, as long as it is being loaded or for
+/// good: the file that has the rest. Whoever loads a patch sets it first, and empties it last.
 inline constexpr const char* kPartlyLoadedFile = "partly-loaded-file";
 
 struct PresetModel {
@@ -156,8 +157,8 @@ class PatchModel : public NodeModel, public std::enable_shared_from_this<PatchMo
                                         const std::string& destination) const;
   void remove_connection(const std::string& source, const std::string& destination);
 
-  /// Whether its file has more than could be loaded: saving the patch there would lose that.
-  bool is_partly_loaded() const;
+  /// Whether that file has more than was loaded so far: saving the patch there would lose it.
+  bool is_part_of(const std::string& file) const;
 
   /// For another thread: the patch and all that is in it, sharing nothing that can change. The copy
   /// itself has no parent.

@@ -3,7 +3,7 @@
 #include <fcntl.h>
 #include <lo/lo.h>
 
-#include <chrono>
+#include <algorithm>
 #include <cstdlib>
 #include <iostream>
 #include <optional>
@@ -66,7 +66,8 @@ struct OSCController::Link {
     listener.setup_callbacks(server);
     lo_server_add_method(server, nullptr, nullptr, generic_handler, nullptr);
     lo_server_enable_queue(server, 0, 0);  // nobody waits for a bundle's time
-    receiver.emplace(server, *controller.hooks_);
+    receiver.emplace(server, *controller.hooks_,
+                     [&] { controller.unanswered_pings_ = kNobodyThere; });
   }
   ~Link() {
     receiver.reset();
@@ -99,28 +100,33 @@ OSCController::OSCController(ClientHooks* hooks) : hooks_(hooks ? hooks : &nobod
 OSCController::~OSCController() { detach(); }
 
 void OSCController::attach(const std::string& url, int client_port) {
+  open(url, client_port);
+  find_engine();
+}
+
+void OSCController::open(const std::string& url, int client_port) {
   engine_url_ = url;
   link_ = std::make_unique<Link>(*this, client_port);
   link_->engine = lo_address_new_from_url(url.c_str());
-  if (!link_->engine || !lo_address_get_port(link_->engine)) {
+  if (!link_->engine || !lo_address_get_port(link_->engine) ||
+      lo_address_get_protocol(link_->engine) != LO_UDP) {
     std::cerr << "Unable to connect, aborting." << std::endl;
     exit(1);
   }
+}
+
+bool OSCController::find_engine() {
   std::cout << "[OSCController] Attempting to contact engine at "
             << take_text(lo_address_get_url(link_->engine)) << " ";
-
-  const auto has_answered = [&] {
-    std::lock_guard lock(waiting_mutex_);
-    return received_;
-  };
-  const int id = 1;
-  set_wait_response_id(id);
-  while (!has_answered()) {
+  set_wait_response_id(kPingId);
+  std::unique_lock lock(waiting_mutex_);
+  while (!received_ && !gave_up_) {
     std::cout << "." << std::flush;
-    ping(id);
-    std::this_thread::sleep_for(1s);
+    ping();
+    answered_.wait_for(lock, 1s, [&] { return received_ || gave_up_; });
   }
-  std::cout << " connected" << std::endl;
+  std::cout << (received_ ? " connected" : " given up") << std::endl;
+  return received_;
 }
 
 void OSCController::detach() {
@@ -131,7 +137,15 @@ void OSCController::detach() {
 
 const std::string& OSCController::engine_url() const { return engine_url_; }
 
-int OSCController::next_id() { return next_id_++; }
+int OSCController::next_id(const std::shared_ptr<Answers>& answers) {
+  const int id = next_id_++;
+  if (answers) {
+    std::lock_guard lock(waiting_mutex_);
+    answers->missing++;
+    noted_[id] = answers;
+  }
+  return id;
+}
 
 void OSCController::set_wait_response_id(int id) {
   std::lock_guard lock(waiting_mutex_);
@@ -141,10 +155,12 @@ void OSCController::set_wait_response_id(int id) {
 }
 
 void OSCController::response(int id, bool ok) {
+  unanswered_pings_ = 0;
   std::lock_guard lock(waiting_mutex_);
-  if (const auto noted = noted_.find(id); noted != noted_.end()) {
-    noted->second = ok;
-    answered_.notify_all();
+  if (const auto noted = noted_.extract(id)) {
+    last_noted_ = std::chrono::steady_clock::now();
+    if (!ok) noted.mapped()->refused = true;
+    noted.mapped()->missing--;
   }
   if (received_) return;  // nobody waits for a single one
   if (id == awaited_id_) {
@@ -155,35 +171,18 @@ void OSCController::response(int id, bool ok) {
   answered_.notify_all();
 }
 
-bool OSCController::wait_for_response() {
+OSCController::Answer OSCController::wait_for_response(std::chrono::seconds limit) {
+  const auto start = std::chrono::steady_clock::now();
   std::unique_lock lock(waiting_mutex_);
   std::cerr << "[OSCController] Waiting for response " << awaited_id_ << ": ";
   for (int dots = 0; !gave_up_;) {
-    answered_.wait(lock, [&] { return dots < answers_ || gave_up_; });
+    const bool in_time = answered_.wait_until(lock, std::max(start, last_noted_) + limit,
+                                              [&] { return dots < answers_ || gave_up_; });
     for (; dots < answers_; dots++) std::cerr << ".";
-    if (received_) break;
+    if (received_ || !in_time) break;
   }
   std::cerr << (received_ ? " received.\n" : " given up.\n");
-  return received_ && ok_;
-}
-
-int OSCController::next_noted_id() {
-  std::lock_guard lock(waiting_mutex_);
-  const int id = next_id();
-  noted_[id] = {};
-  return id;
-}
-
-bool OSCController::wait_for_noted(const std::vector<int>& ids) {
-  std::unique_lock lock(waiting_mutex_);
-  bool ok = true;
-  for (const int id : ids) {
-    const std::optional<bool>& answer = noted_[id];
-    if (ok) answered_.wait_for(lock, 5s, [&] { return answer || gave_up_; });
-    ok = ok && answer.value_or(false);
-    noted_.erase(id);
-  }
-  return ok;
+  return !received_ ? Answer::NONE : ok_ ? Answer::OK : Answer::REFUSED;
 }
 
 void OSCController::give_up() {
@@ -216,7 +215,10 @@ void OSCController::send(const std::string& path, std::initializer_list<Argument
   lo_message_free(message);
 }
 
-void OSCController::ping(int id) { send("/pelo/ping", {id}); }
+void OSCController::ping(int id) {
+  unanswered_pings_++;
+  send("/pelo/ping", {id});
+}
 
 void OSCController::register_client(int id) {
   send("/pelo/engine/register_client", {id, client_url()});
@@ -241,8 +243,8 @@ void OSCController::destroy_patch(const std::string& path) {
   send("/pelo/synth/destroy_patch", {next_id(), path});
 }
 
-void OSCController::enable_patch(const std::string& path) {
-  send("/pelo/synth/enable_patch", {next_id(), path});
+void OSCController::enable_patch(const std::string& path, const std::shared_ptr<Answers>& answers) {
+  send("/pelo/synth/enable_patch", {next_id(answers), path});
 }
 
 void OSCController::disable_patch(const std::string& path) {
@@ -263,12 +265,9 @@ void OSCController::rename(const std::string& path, const std::string& new_name)
   send("/pelo/synth/rename", {next_id(), path, new_name});
 }
 
-void OSCController::connect(const std::string& source, const std::string& destination) {
-  connect(source, destination, next_id());
-}
-
-void OSCController::connect(const std::string& source, const std::string& destination, int id) {
-  send("/pelo/synth/connect", {id, source, destination});
+void OSCController::connect(const std::string& source, const std::string& destination,
+                            const std::shared_ptr<Answers>& answers) {
+  send("/pelo/synth/connect", {next_id(answers), source, destination});
 }
 
 void OSCController::disconnect(const std::string& source, const std::string& destination) {
@@ -287,8 +286,9 @@ void OSCController::set_port_value(const std::string& path, int voice, float val
   send("/pelo/synth/set_port_value", {next_id(), path, voice, value});
 }
 
-void OSCController::set_port_value_slow(const std::string& path, float value) {
-  send("/pelo/synth/set_port_value_slow", {next_id(), path, value});
+void OSCController::set_port_value_slow(const std::string& path, float value,
+                                        const std::shared_ptr<Answers>& answers) {
+  send("/pelo/synth/set_port_value_slow", {next_id(answers), path, value});
 }
 
 void OSCController::midi_learn(const std::string& node_path) {
@@ -296,8 +296,9 @@ void OSCController::midi_learn(const std::string& node_path) {
 }
 
 void OSCController::set_metadata(const std::string& path, const std::string& key,
-                                 const std::string& value) {
-  const int id = next_id();
+                                 const std::string& value,
+                                 const std::shared_ptr<Answers>& answers) {
+  const int id = next_id(answers);
   if (key.starts_with(kDssiConfigure)) {
     send("/dssi" + path + "/configure", {key.substr(kDssiConfigure.size()), value});
   } else if (key == kDssiProgram) {
@@ -308,14 +309,15 @@ void OSCController::set_metadata(const std::string& path, const std::string& key
   send("/pelo/metadata/set", {id, path, key, value});
 }
 
-void OSCController::set_all_metadata(const NodeModel& node) {
-  for (auto& [key, value] : node.metadata) set_metadata(node.path(), key, value);
+void OSCController::set_all_metadata(const NodeModel& node,
+                                     const std::shared_ptr<Answers>& answers) {
+  for (auto& [key, value] : node.metadata) set_metadata(node.path(), key, value, answers);
 }
 
-void OSCController::set_preset(const PresetModel& preset) {
+void OSCController::set_preset(const PresetModel& preset, const std::shared_ptr<Answers>& answers) {
   for (const ControlModel& control : preset.controls) {
     if (gave_up()) return;
-    set_port_value_slow(control.port_path, control.value);
+    set_port_value_slow(control.port_path, control.value, answers);
     std::this_thread::sleep_for(1ms);
   }
 }

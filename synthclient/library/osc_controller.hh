@@ -1,20 +1,25 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <initializer_list>
 #include <map>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <variant>
-#include <vector>
 
 #include "synthclient/library/client_hooks.hh"
 #include "synthclient/library/model.hh"
 
 namespace LibPeloClient {
+
+/// What the engine says to requests that belong together, however late. Any thread.
+struct Answers {
+  std::atomic<int> missing = 0;       ///< to come, or lost
+  std::atomic<bool> refused = false;  ///< one of the others is an error
+};
 
 /// The one connection to the synthesizer engine: sends requests, and has a thread that listens for
 /// answers and notices. Every thread may send; a request is one datagram and waits for nothing. The
@@ -28,37 +33,42 @@ class OSCController {
   OSCController(const OSCController&) = delete;
   OSCController& operator=(const OSCController&) = delete;
 
-  /// Returns when the engine has answered, however long that takes. Ends the program with status 1
-  /// when the URL is none, or the port (0: any free one) can't be had.
+  /// Returns when the engine has answered, however long that takes: `open`, then `find_engine`.
   void attach(const std::string& url, int client_port);
+  /// Ends the program with status 1 when the URL is none of an engine, or the port (0: any free
+  /// one) can't be had. Sends nothing.
+  void open(const std::string& url, int client_port);
+  /// Pings once a second until the engine answers. False when the program gives up.
+  bool find_engine();
   void detach();
-  /// As given to `attach`.
+  /// As given to `open`.
   const std::string& engine_url() const;
 
-  /// Takes the next request id.
-  int next_id();
+  /// Takes the next request id. The answer is noted there, if anywhere.
+  int next_id(const std::shared_ptr<Answers>& answers = {});
+  /// How many pings there were since the engine has last answered anything; from `kNobodyThere` on
+  /// it has ended.
+  int unanswered_pings() const { return unanswered_pings_; }
+  static constexpr int kNobodyThere = 1'000'000;
 
   // A wait for the engine's answer: arm it, send the request with that id, wait. One at a time.
 
+  enum class Answer { OK, REFUSED, NONE };
+
   void set_wait_response_id(int id);
-  /// Whether the answer was "ok". There is no time limit; only `give_up` ends a wait.
-  bool wait_for_response();
+  /// NONE when it hasn't come in that time. While answers to earlier requests come that are noted
+  /// somewhere, the engine is only slow, and the time begins anew.
+  Answer wait_for_response(std::chrono::seconds limit);
 
-  // The same for many requests, beside which other waits may go on: send each with a noted id, and
-  // ask in the end.
-
-  int next_noted_id();
-  /// Whether all answers are "ok". One that takes more than five seconds counts as refused.
-  bool wait_for_noted(const std::vector<int>& ids);
-
-  /// For the program's end: the running wait and every later one answer false at once. A load asks
-  /// `gave_up` between its steps and stops. Any thread.
+  /// For the program's end: the running wait and every later one end at once. A load asks `gave_up`
+  /// between its steps and stops. Any thread.
   void give_up();
   bool gave_up() const;
 
-  // Requests. Those without an id take the next one.
+  // Requests. Those without an id take the next one, and note the answer where they are told to.
 
-  void ping(int id);
+  static constexpr int kPingId = 1;  ///< other answers may have it, too
+  void ping(int id = kPingId);
   void register_client(int id);
   void unregister_client();
 
@@ -71,32 +81,34 @@ class OSCController {
 
   void create_patch(const PatchModel& patch, int id);
   void destroy_patch(const std::string& path);
-  void enable_patch(const std::string& path);
+  void enable_patch(const std::string& path, const std::shared_ptr<Answers>& answers = {});
   void disable_patch(const std::string& path);
   void create_node(const NodeModel& node, int id);
   void destroy_node(const std::string& path);
   void rename(const std::string& path, const std::string& new_name);
-  void connect(const std::string& source, const std::string& destination);
-  void connect(const std::string& source, const std::string& destination, int id);
+  void connect(const std::string& source, const std::string& destination,
+               const std::shared_ptr<Answers>& answers = {});
   void disconnect(const std::string& source, const std::string& destination);
   void disconnect_all(const std::string& node_path);
   void set_port_value(const std::string& path, float value);
   void set_port_value(const std::string& path, int voice, float value);
-  void set_port_value_slow(const std::string& path, float value);
+  void set_port_value_slow(const std::string& path, float value,
+                           const std::shared_ptr<Answers>& answers = {});
   void midi_learn(const std::string& node_path);
 
   /// A DSSI node's program and configuration go to its plug-in, too.
-  void set_metadata(const std::string& path, const std::string& key, const std::string& value);
-  void set_all_metadata(const NodeModel& node);
+  void set_metadata(const std::string& path, const std::string& key, const std::string& value,
+                    const std::shared_ptr<Answers>& answers = {});
+  void set_all_metadata(const NodeModel& node, const std::shared_ptr<Answers>& answers = {});
   /// Pauses for a millisecond after each control.
-  void set_preset(const PresetModel& preset);
+  void set_preset(const PresetModel& preset, const std::shared_ptr<Answers>& answers = {});
 
   void request_port_value(const std::string& path);
   void request_plugins();
   void request_all_objects(int id);
 
  private:
-  /// What attach makes and detach frees: the socket with its thread, and the engine's address.
+  /// What `open` makes and `detach` frees: the socket with its thread, and the engine's address.
   struct Link;
 
   /// For the engine to send its notices to.
@@ -111,6 +123,7 @@ class OSCController {
   std::string engine_url_;
   std::unique_ptr<Link> link_;
   std::atomic<int> next_id_ = 0;
+  std::atomic<int> unanswered_pings_ = 0;
   std::atomic<bool> gave_up_ = false;
 
   std::mutex waiting_mutex_;  ///< guards what follows
@@ -118,7 +131,8 @@ class OSCController {
   int awaited_id_ = 0;
   int answers_ = 0;  ///< up to the awaited one
   bool received_ = true, ok_ = false;
-  std::map<int, std::optional<bool>> noted_;  ///< by id: whether the answer was "ok"
+  std::map<int, std::shared_ptr<Answers>> noted_;  ///< by id, until the answer comes
+  std::chrono::steady_clock::time_point last_noted_;
 };
 
 }  // namespace LibPeloClient

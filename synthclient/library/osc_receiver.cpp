@@ -1,9 +1,12 @@
 #include "synthclient/library/osc_receiver.hh"
 
+#include <netinet/in.h>
 #include <pthread.h>
 #include <sys/socket.h>
 
+#include <cerrno>
 #include <memory>
+#include <utility>
 
 namespace LibPeloClient {
 
@@ -15,9 +18,10 @@ constexpr size_t kMostBytes = 256 << 20;
 
 }  // namespace
 
-OSCReceiver::OSCReceiver(lo_server server, ClientHooks& hooks)
+OSCReceiver::OSCReceiver(lo_server server, ClientHooks& hooks, std::function<void()> refused)
     : server_(server),
       hooks_(hooks),
+      refused_(std::move(refused)),
       taker_([this] { take(); }),
       dispatcher_([this] { dispatch(); }) {}
 
@@ -37,6 +41,7 @@ void OSCReceiver::take() {
   const int buffer_size = 4 << 20, yes = 1;  // the kernel may allow less
   setsockopt(socket, SOL_SOCKET, SO_RCVBUF, &buffer_size, sizeof buffer_size);
   setsockopt(socket, SOL_SOCKET, SO_RXQ_OVFL, &yes, sizeof yes);
+  setsockopt(socket, IPPROTO_IP, IP_RECVERR, &yes, sizeof yes);
   const sched_param lowest = {.sched_priority = 1};
   pthread_setschedparam(pthread_self(), SCHED_RR, &lowest);  // where the user may
 
@@ -51,6 +56,10 @@ void OSCReceiver::take() {
     message.msg_control = losses;
     message.msg_controllen = sizeof losses;
     const ssize_t size = recvmsg(socket, &message, 0);
+    if (size < 0 && errno == ECONNREFUSED) {
+      recv(socket, buffer.get(), kDatagramSize, MSG_ERRQUEUE | MSG_DONTWAIT);  // it is kept there
+      refused_();
+    }
 
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return bytes_ < kMostBytes || ending_; });

@@ -3,6 +3,7 @@
 #include <lo/lo.h>
 
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -17,8 +18,9 @@ namespace LibPeloClient {
 /// thread does nothing but take them, and another one calls the server's handlers.
 class OSCReceiver {
  public:
-  /// The hooks are told when datagrams were lost nevertheless.
-  OSCReceiver(lo_server server, ClientHooks& hooks);
+  /// The hooks are told when datagrams were lost nevertheless. `refused` is called, on a thread of
+  /// its own, when nobody is there to take what the server's socket has sent.
+  OSCReceiver(lo_server server, ClientHooks& hooks, std::function<void()> refused);
   /// Returns when no handler runs any more.
   ~OSCReceiver();
 
@@ -28,6 +30,7 @@ class OSCReceiver {
 
   const lo_server server_;
   ClientHooks& hooks_;
+  const std::function<void()> refused_;
   std::mutex mutex_;  ///< guards what follows
   std::condition_variable changed_;
   std::vector<std::string> datagrams_;

@@ -8,8 +8,10 @@
 #include <filesystem>
 #include <iostream>
 #include <thread>
+#include <utility>
 
 #include "basics/number_text.h"
+#include "synthclient/library/patch_reader.hh"
 #include "synthclient/library/patch_writer.hh"
 #include "synthclient/library/text.hh"
 #include "synthclient/library/xml.hh"
@@ -25,53 +27,16 @@ bool is_readable_file(const std::string& path) {
   return std::filesystem::is_regular_file(path, ignored) && access(path.c_str(), R_OK) == 0;
 }
 
-/// Ports in the engine have no "/" in their names, those in old files may.
-std::string port_name(const xmlNode* element, std::string_view name) {
-  std::string port = xml::child_text(element, name);
-  std::ranges::replace(port, '/', '-');
-  return port;
-}
-
-std::unique_ptr<NodeModel> parse_node(const PatchModel& patch, const xmlNode* element) {
-  auto node = std::make_unique<NodeModel>(patch.path() + "/" + xml::child_text(element, "name"));
-  auto plugin = std::make_shared<PluginModel>();
-  for (const xmlNode* child = element->children; child; child = child->next) {
-    const std::string name = xml::name(child), text = xml::text(child);
-    if (name.empty() || name == "name") continue;
-    if (name == "polyphonic") {
-      node->set_polyphonic(text == "true");
-    } else if (name == "type") {
-      plugin->type = plugin_type(text);
-    } else if (name == "library-name") {
-      plugin->library_name = text;
-    } else if (name == "plugin-label") {
-      plugin->plugin_label = text;
-    } else if (name == "port") {
-      auto port = std::make_shared<PortModel>();
-      port->path = node->path() + "/" + xml::child_text(child, "name");
-      port->min = port->user_min = leading_number(xml::child_text(child, "user-min"));
-      port->max = port->user_max = leading_number(xml::child_text(child, "user-max"));
-      node->ports.push_back(std::move(port));
-    } else if (name == kDssiProgram) {
-      node->metadata[name] =
-          xml::child_text(child, "bank") + "/" + xml::child_text(child, "program");
-    } else if (name == "dssi-configure") {
-      node->metadata[std::string(kDssiConfigure) + xml::child_text(child, "key")] =
-          xml::child_text(child, "value");
-    } else if (!text.empty()) {
-      node->metadata[name] = text;
-    }
+/// Those that differ from their files, at any depth, with a blank before each.
+std::string changed_subpatches(const PatchModel& patch) {
+  std::string paths;
+  for (auto& [name, child] : patch.children) {
+    const auto* subpatch = dynamic_cast<const PatchModel*>(child.get());
+    if (!subpatch) continue;
+    if (differs_from_file(*subpatch)) paths += " " + subpatch->path();
+    paths += changed_subpatches(*subpatch);
   }
-  node->plugin = std::move(plugin);
-  return node;
-}
-
-ConnectionModel parse_connection(const PatchModel& patch, const xmlNode* element) {
-  const auto end = [&](const std::string& which) {
-    return patch.path() + "/" + xml::child_text(element, which + "-node") + "/" +
-           port_name(element, which + "-port");
-  };
-  return {end("source"), end("destination")};
+  return paths;
 }
 
 }  // namespace
@@ -111,8 +76,9 @@ std::string PatchLibrarian::find_file(const std::string& filename,
   return {};
 }
 
-bool PatchLibrarian::pause(std::chrono::milliseconds time) const {
+bool PatchLibrarian::pause(std::chrono::milliseconds time) {
   std::this_thread::sleep_for(time);
+  finish_loads();
   return !sender_.gave_up();
 }
 
@@ -136,6 +102,7 @@ std::string PatchLibrarian::load(PatchModel& patch, const std::string& folder,
       })) {
     return fail("The patch file contains itself.");
   }
+  if (file.empty()) return fail("There is no such patch file.");
   std::string error;
   const xml::Document document = xml::read(file, error);
   if (!document) return fail("Unable to parse patch file.", "\n" + error);
@@ -160,66 +127,64 @@ std::string PatchLibrarian::load(PatchModel& patch, const std::string& folder,
   sender_.set_wait_response_id(id);
   if (creating) creating(patch);
   sender_.create_patch(patch, id);
-  if (!sender_.wait_for_response()) {
-    if (refused) refused(patch);
-    return {};
+  switch (sender_.wait_for_response(10s)) {
+    case OSCController::Answer::OK:
+      break;
+    case OSCController::Answer::REFUSED:
+      if (refused) refused(patch);
+      return {};
+    case OSCController::Answer::NONE:
+      if (sender_.gave_up()) return {};
+      // Perhaps the patch is there, and only the answer is lost.
+      sender_.set_metadata(patch.path(), kPartlyLoadedFile, patch.filename);
+      if (incomplete) incomplete(patch.path());
+      return fail("The engine doesn't answer: this patch isn't loaded, or only as an empty one.");
   }
-  sender_.set_metadata(patch.path(), "filename", patch.filename);
 
+  Replay sent = {patch.path(), patch.filename};
+  sender_.set_metadata(patch.path(), kPartlyLoadedFile, patch.filename, sent.details);
+  sender_.set_metadata(patch.path(), "filename", patch.filename, sent.details);
   loading.push_back(file);
-  const bool whole = replay(patch, root, loading);
+  replay(patch, root, sent, loading);
   loading.pop_back();
-  if (!whole) {
-    sender_.set_metadata(patch.path(), kPartlyLoadedFile, patch.filename);
-    hooks_.error(clean_text(patch.filename) +
-                 ": Only a part of this patch could be loaded. The file stays as it is: saving the "
-                 "patch will ask for a new name.");
-  }
   if (sender_.gave_up()) return {};
-  sender_.set_all_metadata(patch);
-  sender_.enable_patch(patch.path());
+  sender_.set_all_metadata(patch, sent.details);
+  sender_.enable_patch(patch.path(), sent.details);
+  sent_.push_back(std::move(sent));
   return patch.path();
 }
 
-bool PatchLibrarian::replay(const PatchModel& patch, const xmlNode* root,
+void PatchLibrarian::replay(const PatchModel& patch, const xmlNode* root, Replay& sent,
                             std::vector<std::string>& loading) {
-  bool whole = true;
-  std::vector<int> requests;
-  const auto next_request = [&] { return requests.emplace_back(sender_.next_noted_id()); };
   for (const xmlNode* child = root->children; child; child = child->next) {
     if (xml::name(child) == "node") {
       const auto node = parse_node(patch, child);
-      sender_.create_node(*node, next_request());
-      sender_.set_all_metadata(*node);
+      sender_.create_node(*node, sender_.next_id(sent.parts));
+      sender_.set_all_metadata(*node, sent.details);
       for (auto& port : node->ports) {
-        sender_.set_metadata(port->path, "user-min", NumberText(port->user_min, 6));
-        sender_.set_metadata(port->path, "user-max", NumberText(port->user_max, 6));
+        sender_.set_metadata(port->path, "user-min", NumberText(port->user_min, 6), sent.details);
+        sender_.set_metadata(port->path, "user-max", NumberText(port->user_max, 6), sent.details);
       }
     }
-    if (!pause(10ms)) return false;
+    if (!pause(10ms)) return;
   }
   for (const xmlNode* child = root->children; child; child = child->next) {
-    if (xml::name(child) == "subpatch") whole &= load_subpatch(patch, child, loading);
-    if (sender_.gave_up()) return false;
+    if (xml::name(child) == "subpatch") sent.is_whole &= load_subpatch(patch, child, loading);
+    if (sender_.gave_up()) return;
   }
   for (const xmlNode* child = root->children; child; child = child->next) {
     if (xml::name(child) == "connection") {
       const ConnectionModel connection = parse_connection(patch, child);
-      sender_.connect(connection.source, connection.destination, next_request());
+      sender_.connect(connection.source, connection.destination, sent.parts);
     }
-    if (!pause(1ms)) return false;
+    if (!pause(1ms)) return;
   }
   for (const xmlNode* child = root->children; child; child = child->next) {
     if (xml::name(child) != "preset") continue;
-    const PresetModel preset = parse_preset(patch, child);
-    if (preset.name == "default") sender_.set_preset(preset);
+    const PresetModel preset = parse_preset(patch, child, hooks_);
+    if (preset.name == "default") sender_.set_preset(preset, sent.details);
   }
-  PresetModel older = {"default", patch.path(), {}};  // files have them outside of a preset
-  for (const xmlNode* child = root->children; child; child = child->next) {
-    if (xml::name(child) == "control") parse_control(older, child, true);
-  }
-  sender_.set_preset(older);
-  return sender_.wait_for_noted(requests) && whole;
+  sender_.set_preset(parse_older_controls(patch, root, hooks_), sent.details);
 }
 
 bool PatchLibrarian::load_subpatch(const PatchModel& parent, const xmlNode* element,
@@ -235,32 +200,44 @@ bool PatchLibrarian::load_subpatch(const PatchModel& parent, const xmlNode* elem
   return !load(patch, folder_of(parent.filename), loading).empty();
 }
 
-PresetModel PatchLibrarian::parse_preset(const PatchModel& patch, const xmlNode* element) {
-  PresetModel preset = {xml::child_text(element, "name"), patch.path(), {}};
-  if (preset.name.empty()) {
-    hooks_.error("Preset in patch file has no name.");
-    preset.name = "Unnamed";
-  }
-  for (const xmlNode* child = element->children; child; child = child->next) {
-    if (xml::name(child) == "control") parse_control(preset, child, false);
-  }
-  return preset;
-}
-
-void PatchLibrarian::parse_control(PresetModel& preset, const xmlNode* element, bool of_node) {
-  const std::string node = xml::child_text(element, "node-name");
-  const std::string port = port_name(element, "port-name");
-  if (port.empty() || (node.empty() && of_node)) {
-    hooks_.error("Unable to parse control in patch file ( node = " + node + ", port = " + port +
-                 ")");
-    return;
-  }
-  preset.controls.push_back({preset.patch_path + (node.empty() ? "" : "/" + node) + "/" + port,
-                             leading_number(xml::child_text(element, "value"))});
+bool PatchLibrarian::finish_loads() {
+  const auto now = std::chrono::steady_clock::now();
+  bool waits = false;
+  std::erase_if(sent_, [&](Replay& patch) {
+    if (const int missing = patch.parts->missing + patch.details->missing) {
+      if (std::exchange(patch.missing, missing) != missing) patch.time = now;
+      const bool silent = now > patch.time + 30s;
+      if (silent && !std::exchange(patch.told, true)) {
+        hooks_.error(clean_text(patch.file) +
+                     ": The engine hasn't answered all that this patch takes to load. Until it "
+                     "does, saving the patch will ask for a new name.");
+        if (incomplete) incomplete(patch.path);
+      }
+      waits |= !silent;
+      return false;
+    }
+    if (patch.is_whole && !patch.parts->refused) {
+      sender_.set_metadata(patch.path, kPartlyLoadedFile, "");
+    } else {
+      hooks_.error(clean_text(patch.file) +
+                   ": Only a part of this patch could be loaded. The file stays as it is: saving "
+                   "the patch will ask for a new name.");
+      if (incomplete) incomplete(patch.path);
+    }
+    return true;
+  });
+  return waits;
 }
 
 bool PatchLibrarian::save_patch(PatchModel& patch, const std::string& filename, bool recursive) {
-  return PatchWriter(hooks_, recursive).save(patch, original_text(filename));
+  if (!PatchWriter(hooks_, recursive).save(patch, original_text(filename))) return false;
+  const std::string changed = changed_subpatches(patch);
+  if (!changed.empty()) {
+    hooks_.error(patch.path() +
+                 " is saved, but not what was changed inside of its subpatches:" + changed +
+                 ". Save them in their own windows, or all together by \"Save Patch As...\".");
+  }
+  return true;
 }
 
 }  // namespace LibPeloClient

@@ -9,8 +9,8 @@
 
 #include "basics/number_text.h"
 #include "basics/safe_file.h"
+#include "synthclient/library/patch_reader.hh"
 #include "synthclient/library/text.hh"
-#include "synthclient/library/xml.hh"
 
 namespace LibPeloClient {
 
@@ -60,17 +60,29 @@ PatchModel* as_patch(const std::shared_ptr<NodeModel>& node) {
   return dynamic_cast<PatchModel*>(node.get());
 }
 
-/// What a patch's file says.
 class PatchDocument {
  public:
-  PatchDocument(const PatchModel& patch, ClientHooks& hooks) : patch_(patch), hooks_(hooks) {
+  PatchDocument(const PatchModel& patch, const std::string& folder, ClientHooks& hooks)
+      : patch_(patch), hooks_(hooks) {
     xmlDocSetRootElement(document_.get(), root_);
     add(root_, "name", last_path_component(patch.path()));
     add(root_, "polyphony", std::to_string(patch.polyphony));
     if (!patch.author.value_or("").empty()) add(root_, "author", *patch.author);
     if (!patch.description.value_or("").empty()) add(root_, "description", *patch.description);
+    for (auto& [name, child] : patch.children) {
+      if (const PatchModel* subpatch = as_patch(child)) {
+        add_subpatch(*subpatch, name_beside(*subpatch, folder));
+      } else {
+        add_node(*child);
+      }
+    }
+    for (const ConnectionModel& connection : patch.connections) add_connection(connection);
+    add_preset();
   }
 
+  xml::Document take() { return std::move(document_); }
+
+ private:
   void add_subpatch(const PatchModel& subpatch, const std::string& filename) {
     xmlNode* element = add(root_, "subpatch");
     add(element, "name", last_path_component(subpatch.path()));
@@ -134,17 +146,6 @@ class PatchDocument {
     for (auto& port : patch_.ports) add_control(preset, nullptr, *port);
   }
 
-  /// Empty when memory ran out.
-  std::string content() const {
-    xmlChar* text = nullptr;
-    int size = 0;
-    xmlDocDumpFormatMemoryEnc(document_.get(), &text, &size, "UTF-8", 1);
-    std::string content(reinterpret_cast<char*>(text), text ? size : 0);
-    xmlFree(text);
-    return content;
-  }
-
- private:
   xmlNode* add(xmlNode* parent, const char* name) {
     return xmlNewChild(parent, nullptr, BAD_CAST name, nullptr);
   }
@@ -178,7 +179,22 @@ class PatchDocument {
   xmlNode* const root_ = xmlNewNode(nullptr, BAD_CAST "patch");
 };
 
+/// Empty when memory ran out.
+std::string text_of(const xml::Document& document) {
+  xmlChar* text = nullptr;
+  int size = 0;
+  xmlDocDumpFormatMemoryEnc(document.get(), &text, &size, "UTF-8", 1);
+  std::string copy(reinterpret_cast<char*>(text), text ? size : 0);
+  xmlFree(text);
+  return copy;
+}
+
 }  // namespace
+
+xml::Document patch_document(const PatchModel& patch, const std::string& folder,
+                             ClientHooks& hooks) {
+  return PatchDocument(patch, folder, hooks).take();
+}
 
 std::string folder_of(const std::string& file) {
   const std::string folder = fs::path(file).parent_path();
@@ -198,37 +214,21 @@ void PatchWriter::collect_files(const PatchModel& patch, const std::string& file
 bool PatchWriter::save(PatchModel& patch, const std::string& filename) {
   patch.filename = original_text(patch.filename);
   collect_files(patch, patch.filename.empty() ? filename : patch.filename, owned_);
-  return write(patch, filename);
+  return write(patch, fs::absolute(filename));
 }
 
 bool PatchWriter::write(PatchModel& patch, const std::string& filename) {
   std::cout << "Saving patch " << patch.path() << " to " << filename << std::endl;
   taken_.insert(identity(filename));
-  if (!patch.filename.empty() && (!patch.author || !patch.description)) {
-    std::string ignored;
-    const xml::Document old = xml::read(patch.filename, ignored);
-    if (const xmlNode* root = old ? xmlDocGetRootElement(old.get()) : nullptr) {
-      if (!patch.author) patch.author = xml::child_text(root, "author");
-      if (!patch.description) patch.description = xml::child_text(root, "description");
-    }
-  }
-
-  PatchDocument document(patch, hooks_);
+  read_texts(patch);
   const std::string folder = folder_of(filename);
   const std::string old_folder = patch.filename.empty() ? folder : folder_of(patch.filename);
   for (auto& [name, child] : patch.children) {
-    if (PatchModel* subpatch = as_patch(child)) {
-      const std::string file = write_subpatch(*subpatch, old_folder, folder);
-      if (file.empty()) return false;
-      document.add_subpatch(*subpatch, file);
-    } else {
-      document.add_node(*child);
-    }
+    PatchModel* subpatch = as_patch(child);
+    if (subpatch && !write_subpatch(*subpatch, old_folder, folder)) return false;
   }
-  for (const ConnectionModel& connection : patch.connections) document.add_connection(connection);
-  document.add_preset();
 
-  const std::string content = document.content();
+  const std::string content = text_of(patch_document(patch, folder, hooks_));
   const std::error_code error = content.empty() ? std::make_error_code(std::errc::not_enough_memory)
                                                 : ReplaceFile(filename, content);
   if (error) {
@@ -236,24 +236,32 @@ bool PatchWriter::write(PatchModel& patch, const std::string& filename) {
                  error.message());
     return false;
   }
+  if (patch.is_part_of(patch.filename)) {
+    hooks_.error("Only a part of " + patch.path() + " was loaded, and is now in " +
+                 clean_text(filename) + ". The rest is still in " + clean_text(patch.filename) +
+                 ".");
+  }
   patch.filename = filename;
   return true;
 }
 
-std::string PatchWriter::write_subpatch(PatchModel& patch, const std::string& old_folder,
-                                        const std::string& folder) {
+bool PatchWriter::write_subpatch(PatchModel& patch, const std::string& old_folder,
+                                 const std::string& folder) {
   fs::path name = name_beside(patch, folder);
   patch.filename = resolve(patch.filename, old_folder);
   std::string file = fs::path(folder) / name;
   const auto is_in = [&](const Files& files) { return files.contains(identity(file)); };
   const bool own = !patch.filename.empty() && identity(patch.filename) == identity(file);
-  const bool taken =
-      is_in(taken_) || (own ? recursive_ && patch.is_partly_loaded() : is_in(owned_));
-  if (own && !taken && !recursive_ && is_regular(file)) {
+  const bool is_part = own && patch.is_part_of(file);
+  // Then the file has all that is here, and more.
+  const bool keep = own && (!recursive_ || (is_part && !differs_from_file(patch)));
+  const bool taken = is_in(taken_) || (own ? is_part && !keep : is_in(owned_));
+  if (keep && !taken && is_regular(file)) {
     patch.filename = file;
-    return name;
+    return true;
   }
-  if (taken || (exists(file) && !(recursive_ && is_regular(file)))) {
+  // Any other file that is there is somebody else's.
+  if (taken || (exists(file) && !(own && is_regular(file)))) {
     const fs::path wanted = name;
     for (int i = 2; exists(file) || is_in(taken_) || is_in(owned_); i++) {
       name.replace_filename(wanted.stem().string() + "-" + std::to_string(i) +
@@ -261,7 +269,7 @@ std::string PatchWriter::write_subpatch(PatchModel& patch, const std::string& ol
       file = fs::path(folder) / name;
     }
   }
-  return write(patch, file) ? name.string() : "";
+  return write(patch, file);
 }
 
 }  // namespace LibPeloClient

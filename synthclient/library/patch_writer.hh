@@ -6,11 +6,17 @@
 
 #include "synthclient/library/client_hooks.hh"
 #include "synthclient/library/model.hh"
+#include "synthclient/library/xml.hh"
 
 namespace LibPeloClient {
 
 /// Where a file lies; "." when its name doesn't say.
 std::string folder_of(const std::string& file);
+
+/// What the patch's file says when it lies in that folder. Metadata that a file can't hold is
+/// reported.
+xml::Document patch_document(const PatchModel& patch, const std::string& folder,
+                             ClientHooks& hooks);
 
 /// Writes a patch and, where needed, the files of its subpatches: see PatchLibrarian::save_patch.
 /// An object serves one save, in which no two patches get the same file.
@@ -24,10 +30,9 @@ class PatchWriter {
   using Files = std::set<std::filesystem::path>;  ///< without links and detours
 
   bool write(PatchModel& patch, const std::string& filename);
-  /// Writes the subpatch's file if it must. Answers the name by which a patch in `folder` finds it,
-  /// "" on failure. `old_folder` is where a relative file name of the subpatch has led so far.
-  std::string write_subpatch(PatchModel& patch, const std::string& old_folder,
-                             const std::string& folder);
+  /// Writes the subpatch's file if it must, so that a patch in `folder` finds it. `old_folder` is
+  /// where a relative file name of the subpatch has led so far.
+  bool write_subpatch(PatchModel& patch, const std::string& old_folder, const std::string& folder);
   static void collect_files(const PatchModel& patch, const std::string& file, Files& files);
 
   ClientHooks& hooks_;

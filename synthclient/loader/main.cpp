@@ -1,13 +1,16 @@
 // Loads patch files into a running synthesizer engine, one after another.
 //   pelo_patch_loader [OPTIONS]... [FILES]...
 #include <atomic>
+#include <chrono>
 #include <iostream>
+#include <thread>
 
 #include "synthclient/library/options.hh"
 #include "synthclient/library/osc_controller.hh"
 #include "synthclient/library/patch_librarian.hh"
 
 using namespace LibPeloClient;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -37,7 +40,7 @@ int main(int argc, char** argv) {
   const int id = engine.next_id();
   engine.set_wait_response_id(id);
   engine.load_plugins(id);
-  engine.wait_for_response();
+  engine.wait_for_response(1min);  // their answer may be lost; the patches will show
 
   PatchLibrarian librarian("", engine, errors);
   for (const std::string& file : options.words) {
@@ -45,6 +48,7 @@ int main(int argc, char** argv) {
     patch.filename = file;
     librarian.load_patch(patch);
   }
+  while (librarian.finish_loads()) std::this_thread::sleep_for(10ms);
   engine.detach();               // after which nothing more is reported
   return errors.called ? 1 : 0;  // also when only a part is missing, such as a subpatch's file
 }

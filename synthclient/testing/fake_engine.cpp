@@ -108,7 +108,7 @@ class FakeEngine::State {
 
   mutable std::mutex mutex;  ///< guards all of this
   std::vector<Request> requests;
-  std::vector<std::string> refused;
+  std::vector<std::string> refused, unanswered;  ///< beginnings of their texts
   bool silent = false;
 
  private:
@@ -252,18 +252,20 @@ void FakeEngine::State::take(const std::string& path, const std::string& types, 
       request.text += text(argument);
     }
   }
-  requests.push_back(request);
+  if (path != "/pelo/ping") requests.push_back(request);
   if (!has_id) return;
 
-  for (const std::string& beginning : refused) {
-    if (request.text.starts_with(beginning)) {
-      return send(client, "/pelo/response/error", {request.id, "refused: " + request.text});
-    }
+  const auto is_one_of = [&](const std::vector<std::string>& beginnings) {
+    return std::ranges::any_of(beginnings,
+                               [&](auto& text) { return request.text.starts_with(text); });
+  };
+  if (is_one_of(refused)) {
+    return send(client, "/pelo/response/error", {request.id, "refused: " + request.text});
   }
   for (const Effect& effect : kEffects) {
     if (path == effect.request && types.substr(1) == effect.types) (this->*effect.apply)(arguments);
   }
-  send(client, "/pelo/response/ok", {request.id});
+  if (!is_one_of(unanswered)) send(client, "/pelo/response/ok", {request.id});
 }
 
 void FakeEngine::State::send(lo_address to, const std::string& path, const Arguments& arguments) {
@@ -504,6 +506,11 @@ bool FakeEngine::wait_for(const std::string& text) const {
 void FakeEngine::refuse(const std::string& text) {
   std::lock_guard lock(state_->mutex);
   state_->refused.push_back(text);
+}
+
+void FakeEngine::lose_answers(const std::string& text) {
+  std::lock_guard lock(state_->mutex);
+  state_->unanswered.push_back(text);
 }
 
 void FakeEngine::set_silent(bool silent) {

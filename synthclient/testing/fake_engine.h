@@ -24,7 +24,8 @@ class FakeEngine {
     int id;            ///< -1 of a message without one
     std::string text;  ///< path and arguments, as "/pelo/synth/set_port_value /a/osc/freq 0.500000"
   };
-  /// In the order in which they came, since the start or the last `forget_requests`.
+  /// In the order in which they came, since the start or the last `forget_requests`. Pings, which
+  /// may come at any time, are answered but not listed.
   std::vector<Request> requests() const;
   /// Answers those that it forgets.
   std::vector<Request> forget_requests();
@@ -33,6 +34,8 @@ class FakeEngine {
 
   /// Requests whose text begins like this get an error for an answer, and have no effect.
   void refuse(const std::string& text);
+  /// Such requests have their effect, but their answers are lost.
+  void lose_answers(const std::string& text);
   /// Like an engine that died: takes no requests, answers nothing.
   void set_silent(bool silent);
 

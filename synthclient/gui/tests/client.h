@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <string>
 
@@ -21,9 +22,11 @@ class Client {
     app_ = std::make_unique<PeloGtk::PeloGtkApp>();
     PeloGtk::program.app = app_.get();
     controller_.attach(engine.url(), 0);
-    controller_.register_client();
-    controller_.request_plugins();
-    Await([&] { return !app_->plugins().empty(); });
+    Await([&] {  // until it has made the last request of its own
+      return std::ranges::any_of(engine.requests(), [](const FakeEngine::Request& request) {
+        return request.text.starts_with("/pelo/request/all_objects");
+      });
+    });
   }
   ~Client() { app_.reset(); }
 

@@ -2,13 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <thread>
 
 #include "support/scratch_folder.h"
 #include "support/wait_for.h"
 #include "synthclient/testing/fake_engine.h"
 
 using namespace PeloGtk;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -33,12 +36,19 @@ struct ControllerTest : testing::Test {
       if (const auto known = controller->yank_added_patch(added->patch->path())) {
         added->patch->filename = known->filename;
         added->patch->author = known->author;
+        added->patch->metadata = known->metadata;
       }
       patch(parent_path(added->patch->path()))->add_node(added->patch);
     } else if (const auto* node = std::get_if<NewNodeEvent>(&event)) {
       patch(parent_path(node->node->path()))->add_node(node->node);
     } else if (const auto* enabled = std::get_if<PatchEnabledEvent>(&event)) {
       patch(enabled->path)->enabled = true;
+    } else if (const auto* update = std::get_if<MetadataUpdateEvent>(&event)) {
+      if (const auto found = patch(update->metadata.path)) {
+        found->metadata[update->metadata.key] = update->metadata.value;
+      }
+    } else if (const auto* new_name = std::get_if<NewNameEvent>(&event)) {
+      without_name += new_name->path + "\n";
     } else if (const auto* removed = std::get_if<NodeRemovalEvent>(&event)) {
       patch(parent_path(removed->path))->remove_node(last_path_component(removed->path));
     }
@@ -72,14 +82,20 @@ struct ControllerTest : testing::Test {
 
   house::ScratchFolder folder;
   std::shared_ptr<PatchModel> root = std::make_shared<PatchModel>("", 1);
-  std::string errors;
+  std::string errors, without_name;
   std::unique_ptr<Controller> controller = std::make_unique<Controller>();
 };
 
 struct EngineTest : ControllerTest {
   EngineTest() {
     controller->attach(engine.url(), 0);
-    controller->register_client();
+    run_until([&] { return controller->engine_state() == EngineState::ANSWERS; });
+  }
+  /// Whether the engine has the patch, and this client knows that it is the whole one.
+  bool is_whole(const std::string& path) {
+    const auto loaded = patch(path);
+    return loaded && loaded->metadata.contains(kPartlyLoadedFile) &&
+           loaded->metadata[kPartlyLoadedFile].empty();
   }
   /// Answers its name.
   std::string write_patch(const std::string& name, int nodes) {
@@ -99,8 +115,7 @@ struct EngineTest : ControllerTest {
 };
 
 TEST_F(EngineTest, AsksForObjectsAndRemembersThem) {
-  controller->request_plugins();
-  controller->request_all_objects();
+  controller->process_events(executor());  // asks for all objects
   auto a = make_patch("/a", 0), sub = make_patch("/a/sub", 0);
   auto node = std::make_shared<NodeModel>("/a/osc");
   node->plugin = std::make_shared<PluginModel>(PluginModel{PluginModel::LADSPA, "o.so", "x", "X"});
@@ -114,8 +129,7 @@ TEST_F(EngineTest, AsksForObjectsAndRemembersThem) {
 
   std::string log;
   for (auto& [id, text] : engine.requests()) {
-    if (text != "/pelo/ping")
-      log += std::to_string(id) + " " + text.substr(0, text.find("osc.")) + "\n";
+    log += std::to_string(id) + " " + text.substr(0, text.find("osc.")) + "\n";
   }
   EXPECT_EQ(log,
             "0 /pelo/engine/activate\n"
@@ -143,13 +157,12 @@ TEST_F(EngineTest, AsksForObjectsAndRemembersThem) {
 TEST_F(EngineTest, SavesAnArrivingPatchWhenItIsComplete) {
   load(write_patch("a", 30));
   ASSERT_TRUE(run_until([&] { return patch("/a") && patch("/a")->children.size() > 2; }));
-  controller->enable_patch("/a");  // by the user; the load's own comes at its end
   controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
   controller->save_patch(patch("/a"), folder.path("b.pelo"), false);
   EXPECT_EQ(patch("/a")->filename, folder.path("b.pelo"));
   ASSERT_TRUE(run_until([&] {
     EXPECT_EQ(nodes_in("a.pelo"), 30);
-    return !folder.read("b.pelo").empty();
+    return std::filesystem::exists(folder.path("b.pelo"));
   }));
   EXPECT_EQ(nodes_in("b.pelo"), 30);
   EXPECT_TRUE(controller->finish_saves());
@@ -172,13 +185,69 @@ TEST_F(EngineTest, NeverSavesAnArrivingPatchThatLacksAPartOverItsFile) {
   load(write_patch("a", 30));
   ASSERT_TRUE(run_until([&] { return patch("/a") != nullptr; }));
   controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
-  ASSERT_TRUE(run_until([&] { return patch("/a")->enabled; }));
-  EXPECT_FALSE(controller->finish_saves());
+  ASSERT_TRUE(run_until([&] { return without_name == "/a\n"; }));
   EXPECT_EQ(nodes_in("a.pelo"), 30);
+  // It may be saved elsewhere, and from then on there.
+  for (int i = 0; i < 2; i++) {
+    controller->save_patch(patch("/a"), folder.path("b.pelo"), false);
+    EXPECT_TRUE(controller->finish_saves(executor())) << errors;
+  }
+  EXPECT_EQ(nodes_in("b.pelo"), 29);
+  EXPECT_EQ(patch("/a")->filename, folder.path("b.pelo"));
+}
+
+TEST_F(EngineTest, WaitsForWhatOthersLoadAndForTheFirstTelling) {
+  OSCController other_sender;
+  other_sender.attach(engine.url(), 0);
+  PatchLibrarian other(folder.path(), other_sender, hooks);
+  PatchModel model("", 0);
+  model.filename = write_patch("a", 50) + ".pelo";
+  std::thread loading([&] {
+    other.load_patch(model);
+    while (other.finish_loads()) usleep(1000);
+  });
+  ASSERT_TRUE(run_until([&] { return patch("/a") && patch("/a")->children.size() > 2; }));
+  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
+  ASSERT_TRUE(run_until([&] { return is_whole("/a"); }));
+  loading.join();
+  EXPECT_TRUE(controller->finish_saves(executor()));
+  EXPECT_EQ(nodes_in("a.pelo"), 50);
+
+  root = std::make_shared<PatchModel>("", 1);
+  controller = std::make_unique<Controller>();
+  controller->attach(engine.url(), 0);
+  ASSERT_TRUE(run_until([&] { return patch("/a") && !patch("/a")->children.empty(); }));
+  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
+  EXPECT_TRUE(controller->finish_saves(executor()));
+  EXPECT_EQ(nodes_in("a.pelo"), 50);
+}
+
+TEST_F(EngineTest, ALateAnswerMakesAPatchWhole) {
+  const std::string request = "/pelo/synth/create_node /a/node1 LADSPA oscillators.so sine 0";
+  engine.lose_answers(request);
+  load(write_patch("a", 3));
+  load(write_patch("b", 3));
+  ASSERT_TRUE(run_until([&] { return is_whole("/b"); }));
+  EXPECT_TRUE(patch("/a")->is_part_of(folder.path("a.pelo")));
+  for (const FakeEngine::Request& sent : engine.requests()) {
+    if (sent.text == request) engine.notify("/pelo/response/ok", {sent.id});
+  }
+  EXPECT_TRUE(run_until([&] { return is_whole("/a"); }));
+}
+
+TEST_F(EngineTest, ALostAnswerEndsOnlyItsOwnLoad) {
+  engine.lose_answers("/pelo/synth/create_patch /a ");
+  load(write_patch("a", 3));
+  load(write_patch("b", 3));
+  ASSERT_TRUE(run_until([&] { return is_whole("/b"); }));
+  EXPECT_NE(errors.find("a.pelo: The engine doesn't answer"), errors.npos) << errors;
+  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
+  EXPECT_FALSE(controller->finish_saves(executor()));
+  EXPECT_EQ(nodes_in("a.pelo"), 3);
 }
 
 // The engine dies while a subpatch is being loaded into a patch that is somebody's work.
-TEST_F(EngineTest, SavesAllButWhatADeadEngineHasNotLoaded) {
+TEST_F(EngineTest, SavesAllThatThereIsWhenTheEngineDies) {
   auto work = make_patch("/work", 5);
   root->add_node(work);
   auto outer = make_patch("/outer", 20);
@@ -188,12 +257,11 @@ TEST_F(EngineTest, SavesAllButWhatADeadEngineHasNotLoaded) {
   ASSERT_TRUE(run_until([&] { return patch("/work/outer") != nullptr; }));
   engine.set_silent(true);
 
-  work->add_connection({"/work/node0/Out", "/work/outer/In"});
   controller->save_patch(work, folder.path("work.pelo"), true);
   controller->save_patch(patch("/work/outer"), folder.path("outer.pelo"), true);
   EXPECT_FALSE(controller->finish_saves(executor()));
   EXPECT_EQ(nodes_in("work.pelo"), 5);
-  EXPECT_EQ(folder.read("work.pelo").find("outer"), std::string::npos);
+  EXPECT_NE(folder.read("work.pelo").find("<filename>outer.pelo<"), std::string::npos);
   EXPECT_EQ(nodes_in("outer.pelo"), 20);
   EXPECT_EQ(work->filename, folder.path("work.pelo"));
   EXPECT_TRUE(controller->finish_saves(executor()));
@@ -205,20 +273,48 @@ TEST_F(EngineTest, NeverSavesTheRestOfADestroyedPatch) {
   ASSERT_TRUE(run_until([&] { return patch("/a") && patch("/a")->enabled; }));
   for (int i = 0; i < 5; i++) engine.notify("/pelo/node_removal", {"/a/node" + std::to_string(i)});
   engine.notify("/pelo/patch_destruction", {"/a"});
-  controller->register_client();  // the answer comes after all that
+  controller->disconnect_all("END");
+  ASSERT_TRUE(engine.wait_for("/pelo/synth/disconnect_all END"));
   controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
   EXPECT_FALSE(controller->finish_saves(executor()));
   EXPECT_EQ(nodes_in("a.pelo"), 10);
 }
 
-TEST(ArrivingPatches, FollowRenamedOnes) {
+TEST(ArrivingPatches, AreThoseOfWhichNewsCome) {
   ArrivingPatches arriving;
-  arriving.begin("/a/sub");
-  arriving.take_note(ObjectRenamedEvent{"/a", "/b"});
+  const ArrivingPatches::Time start = std::chrono::steady_clock::now();
+  const auto mark = [&](const std::string& patch, const std::string& file, int second) {
+    arriving.take_note(MetadataUpdateEvent{{patch, kPartlyLoadedFile, file}},
+                       start + std::chrono::seconds(second));
+  };
+  mark("/a/sub", "sub.pelo", 0);
+  mark("/c", "c.pelo", 0);
+  arriving.take_note(ObjectRenamedEvent{"/a", "/b"}, start + 1s);
   EXPECT_TRUE(arriving.contains_part_of("/b"));
   EXPECT_FALSE(arriving.contains_part_of("/a"));
-  arriving.take_note(PatchEnabledEvent{"/b/sub"});
+
+  arriving.take_note(ConnectionEvent{{"/b/sub/osc/Out", "/b/sub/mix/In"}}, start + 8s);
+  arriving.take_note(ControlChangeEvent{{"/c/osc/Frequency", 1}}, start + 8s);
+  arriving.forget_silent_ones(start + 12s);
+  EXPECT_TRUE(arriving.contains("/b/sub"));
+  EXPECT_FALSE(arriving.contains("/c"));
+  mark("/b/sub", "", 13);
   EXPECT_FALSE(arriving.contains("/b/sub"));
+
+  const auto answers = std::make_shared<Answers>();
+  answers->missing = 1;
+  arriving.expect_everything(answers, start + 20s);
+  arriving.forget_silent_ones(start + 29s);
+  EXPECT_TRUE(arriving.contains("/any"));
+  arriving.forget_silent_ones(start + 31s);
+  EXPECT_TRUE(arriving.must_ask_for_everything());
+  arriving.take_note(PatchEnabledEvent{"/any"}, start + 40s);
+  answers->missing = 0;
+  arriving.forget_silent_ones(start + 40s);
+  EXPECT_TRUE(arriving.contains("/any"));
+  arriving.forget_silent_ones(start + 42s);
+  EXPECT_TRUE(arriving.everything_told());
+  EXPECT_FALSE(arriving.contains("/any"));
 }
 
 TEST_F(ControllerTest, SavesWhatThePatchWasWhenAskedTo) {
@@ -281,6 +377,26 @@ TEST(EventQueue, TellsOnceWhenSomethingIsLost) {
   EXPECT_EQ(std::get<PatchEnabledEvent>(*queue.pop()).path, "/2");
   EXPECT_EQ(std::get<PatchEnabledEvent>(*queue.pop()).path, "/5");
   EXPECT_FALSE(queue.pop());
+}
+
+TEST(EventQueue, KeepsOneValueForEachControl) {
+  EventQueue queue;
+  const auto turn = [&](const char* port, float value) {
+    queue.push(ControlChangeEvent{{port, value}});
+  };
+  turn("/a", 1);
+  turn("/b", 2);
+  turn("/a", 3);
+  queue.push(PatchEnabledEvent{"/p"});
+  turn("/a", 4);
+  turn("/a", 5);
+  EXPECT_EQ(queue.pushed(), 4u);
+  std::string order;
+  while (const auto event = queue.pop()) {
+    const auto* change = std::get_if<ControlChangeEvent>(&*event);
+    order += change ? change->control.port_path + std::to_string(int(change->control.value)) : " ";
+  }
+  EXPECT_EQ(order, "/a3/b2 /a5");
 }
 
 TEST(GtkClientHooks, DropsOnlyTheIgnoredControl) {

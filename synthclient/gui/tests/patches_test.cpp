@@ -1,5 +1,6 @@
 // Patches on the screen, from the user's hand to the engine and back.
 #include <gmock/gmock.h>
+#include <gtkmm/filechooserdialog.h>
 
 #include "support/scratch_folder.h"
 #include "synthclient/gui/control_panel.hh"
@@ -286,12 +287,21 @@ TEST_F(PatchesTest, APartlyLoadedPatchLeavesItsFileAlone) {
     return loaded && loaded->model()->enabled;
   }));
 
-  patch("/part").window()->present();
-  pointer::Settle();
-  Do(To(patch("/part").canvas(), {1500, 1200}) + "key alt+f Return ");
-  Do("type --delay 1 " + folder.path("rest"));
-  Do("key Return");
+  program.controller->save_patch(patch("/part").model(), folder.path("part.pelo"), false);
+  Gtk::FileChooserDialog* dialog = nullptr;  // asks for another name
+  ASSERT_TRUE(client->Await([&] {
+    for (Gtk::Window* window : Gtk::Window::list_toplevels()) {
+      auto* chooser = dynamic_cast<Gtk::FileChooserDialog*>(window);
+      if (chooser && chooser->get_visible()) dialog = chooser;
+    }
+    return dialog;
+  }));
+  dialog->set_current_name("rest.pelo");
+  ASSERT_TRUE(client->Await([&] { return dialog->get_filename() == folder.path("rest.pelo"); }));
+  dialog->response(Gtk::RESPONSE_OK);
   EXPECT_TRUE(client->Await([&] { return std::filesystem::exists(folder.path("rest.pelo")); }));
+  EXPECT_THAT(folder.read("rest.pelo"), testing::HasSubstr("<filename>inner.pelo<"));
+  patch("/part/inner").model()->description = "mine";
   program.controller->save_patch(patch("/part").model(), folder.path("rest.pelo"), true);
   EXPECT_TRUE(program.controller->finish_saves(execute));
   EXPECT_EQ(folder.read("part.pelo"), part);
@@ -299,6 +309,38 @@ TEST_F(PatchesTest, APartlyLoadedPatchLeavesItsFileAlone) {
   EXPECT_THAT(folder.read("rest.pelo"), testing::HasSubstr("<filename>inner-2.pelo<"));
   client->engine.destroy_patch("/part");
   EXPECT_TRUE(client->Await([] { return !program.app->patch_controller("/part"); }));
+}
+
+TEST_F(PatchesTest, ALoadedPatchIsInView) {
+  const house::ScratchFolder folder;
+  const auto node = [](const std::string& name, const std::string& x) {
+    return "<node><name>" + name + "</name><type>LADSPA</type><module-x>" + x +
+           "</module-x><module-y>90</module-y></node>";
+  };
+  auto model = std::make_unique<PatchModel>("", 0);
+  model->filename = folder.write(
+      "p.pelo", "<patch><name>p</name>" + node("a", "2900") + node("b", "2700") + "</patch>");
+  program.controller->load_patch(std::move(model));
+  ASSERT_TRUE(client->Await([] { return program.app->patch_controller("/p"); }));
+  PatchWindow& window = *patch("/p").window();
+  window.show();
+  const auto in_view = [&] {
+    const PatchBay::Point corner = patch("/p").canvas().scroll_offsets();
+    return corner.x < 2700 && corner.x + window.get_width() > 2900 && corner.y < 90;
+  };
+  EXPECT_TRUE(client->Await(in_view));
+
+  // The user has scrolled, and more is loaded.
+  Do(To(patch("/p").canvas(), {2750, 300}) + "mousedown 5 mouseup 5");
+  const PatchBay::Point chosen = patch("/p").canvas().scroll_offsets();
+  EXPECT_GT(chosen.y, 0);
+  client->engine.notify("/pelo/metadata/update", {"/p", kPartlyLoadedFile, ""});
+  window.hide();
+  window.show();
+  pointer::Settle();
+  EXPECT_EQ(patch("/p").canvas().scroll_offsets(), chosen);
+  client->engine.destroy_patch("/p");
+  EXPECT_TRUE(client->Await([] { return !program.app->patch_controller("/p"); }));
 }
 
 TEST_F(PatchesTest, NewThingsGoWhereTheMenuWasOpened) {

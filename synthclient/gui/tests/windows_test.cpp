@@ -5,6 +5,9 @@
 #include <gtkmm/filechooserdialog.h>
 #include <gtkmm/label.h>
 #include <gtkmm/messagedialog.h>
+#include <gtkmm/radiobutton.h>
+#include <gtkmm/scale.h>
+#include <gtkmm/statusbar.h>
 #include <gtkmm/textview.h>
 #include <gtkmm/treeview.h>
 
@@ -171,6 +174,13 @@ TEST_F(WindowsTest, PatchFilesAreLoadedWithTheUsersChoices) {
   EXPECT_TRUE(client->engine.wait_for("/pelo/synth/create_patch /bass 2"));
   EXPECT_TRUE(client->Await([] { return IsRunning("/bass"); }));
 
+  Keys(program.app->main_window(), "ctrl+o");
+  Click("load_patch_name_from_user_radio");
+  Click("load_patch_cancel_button");
+  Keys(program.app->main_window(), "ctrl+o");
+  EXPECT_TRUE(Named<Gtk::RadioButton>("load_patch_name_from_file_radio").get_active());
+  Click("load_patch_cancel_button");
+
   Keys(*Patch("/synth").window(), "alt+a l");
   choose("load_subpatch_win");
   Click("load_subpatch_name_from_user_radio");
@@ -247,6 +257,21 @@ TEST_F(WindowsTest, ADescriptionIsKeptWhenItIsApplied) {
   EXPECT_EQ(author.get_text(), "");
 }
 
+TEST_F(WindowsTest, ADescriptionIsReadFromTheFileThatIsSaved) {
+  const house::ScratchFolder folder;
+  PatchModel& patch = *Patch("/synth").model();
+  patch.filename = folder.write("synth.pelo", "<patch><author>Ann</author></patch>");
+  Keys(*Patch("/synth").window(), "alt+p d");
+  auto& author = Named<Gtk::Entry>("description_author_entry");
+  EXPECT_EQ(author.get_text(), "Ann");
+  Type(author, "");
+  Click("description_apply_button");
+  Do("key Escape");
+  Keys(*Patch("/synth").window(), "ctrl+s");
+  EXPECT_TRUE(
+      client->Await([&] { return folder.read("synth.pelo").find("Ann") == std::string::npos; }));
+}
+
 TEST_F(WindowsTest, TheSearchPathIsForThisRunOrSaved) {
   const auto open = [] { Keys(program.app->main_window(), "alt+f c"); };
   const auto saved = [] {
@@ -299,6 +324,30 @@ TEST_F(WindowsTest, SavingAsksBeforeAFileIsOverwritten) {
   EXPECT_EQ(folder.read("new.pelosession"), folder.read("live.pelosession"));
 }
 
+TEST_F(WindowsTest, SaveAsBeginsWithThePatchsOwnFile) {
+  const house::ScratchFolder folder;
+  const std::string file = folder.write("my synth.pelo", "old");
+  Patch("/synth").model()->filename = file;
+  Keys(*Patch("/synth").window(), "ctrl+shift+s");
+  ASSERT_TRUE(client->Await(widgets::IsShown<Gtk::FileChooserDialog>));
+  Do("key Return");
+  ASSERT_TRUE(client->Await(widgets::IsShown<Gtk::MessageDialog>));
+  std::string question;
+  for (Gtk::Window* window : Gtk::Window::list_toplevels()) {
+    if (auto* dialog = dynamic_cast<Gtk::MessageDialog*>(window)) {
+      question += dialog->property_text().get_value();
+    }
+  }
+  EXPECT_THAT(question, testing::HasSubstr(file));
+  Do("key Escape key Escape");
+}
+
+TEST_F(WindowsTest, ZoomMovesInTheStepsOfTheCanvas) {
+  auto& zoom = Named<Gtk::HScale>("patch_zoom_scale");
+  zoom.set_value(1.95);
+  EXPECT_EQ(zoom.get_value(), 2);
+}
+
 TEST_F(WindowsTest, TheUserCanQuitWhenHeKnowsWhatIsLost) {
   Gtk::Window& main_window = program.app->main_window();
   program.controller->save_patch(Patch("/synth").model(), "/nowhere/synth.pelo", false);
@@ -309,6 +358,50 @@ TEST_F(WindowsTest, TheUserCanQuitWhenHeKnowsWhatIsLost) {
   EXPECT_FALSE(main_window.get_visible());
   main_window.show();
   Click("messages_close_button");
+}
+
+TEST_F(WindowsTest, QuittingAsksWhenTheEngineTakesTheOnlyCopyAlong) {
+  const house::ScratchFolder folder;
+  Gtk::Window& main_window = program.app->main_window();
+  const auto question = widgets::IsShown<Gtk::MessageDialog>;
+  const auto quit_and_stop = [&] { Keys(main_window, "alt+f e"); };
+  const auto is_asked_to_end = [] {
+    return std::ranges::any_of(client->engine.requests(),
+                               [](auto& request) { return request.text == "/pelo/engine/quit"; });
+  };
+  quit_and_stop();
+  ASSERT_TRUE(question());
+  Do("key Escape");
+  EXPECT_FALSE(question());
+  EXPECT_TRUE(main_window.get_visible());
+  EXPECT_FALSE(is_asked_to_end());
+
+  quit_and_stop();
+  Do("key alt+q");
+  EXPECT_FALSE(main_window.get_visible());
+  EXPECT_TRUE(client->Await(is_asked_to_end));
+  main_window.show();
+
+  program.controller->save_patch(Patch("/synth").model(), folder.path("synth.pelo"), false);
+  quit_and_stop();
+  EXPECT_FALSE(question());
+  EXPECT_FALSE(main_window.get_visible());
+  main_window.show();
+}
+
+TEST_F(WindowsTest, TheUserKnowsWhetherTheEngineAnswers) {
+  const auto status = [] {
+    return widgets::In<Gtk::Label>(Named<Gtk::Statusbar>("main_statusbar")).at(0)->get_text();
+  };
+  EXPECT_EQ(status(), "Connected to engine at " + client->engine.url());
+  client->engine.set_silent(true);
+  EXPECT_TRUE(client->Await([&] { return status().find("No answer") == 0; }));
+  EXPECT_NO_THROW(Click("engine_error_dialog_close_button"));
+  Keys(program.app->main_window(), "ctrl+q");
+  EXPECT_TRUE(widgets::IsShown<Gtk::MessageDialog>());
+  Do("key Escape");
+  client->engine.set_silent(false);
+  EXPECT_TRUE(client->Await([&] { return status().find("Connected") == 0; }));
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "synthclient/testing/fake_engine.h"
 
 using namespace LibPeloClient;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -110,7 +111,6 @@ struct Osc : testing::Test {
 };
 
 TEST_F(Osc, SendsWhatTheEngineExpects) {
-  controller.ping(1);
   controller.register_client(40);
   controller.unregister_client();
   controller.activate();
@@ -143,8 +143,7 @@ TEST_F(Osc, SendsWhatTheEngineExpects) {
   controller.destroy_patch("/p");
   controller.quit();
   ASSERT_TRUE(engine.wait_for("/pelo/engine/quit"));
-  EXPECT_EQ(requests(), R"(1 /pelo/ping
-40 /pelo/engine/register_client URL
+  EXPECT_EQ(requests(), R"(40 /pelo/engine/register_client URL
 1 /pelo/engine/unregister_client URL
 2 /pelo/engine/activate
 3 /pelo/engine/deactivate
@@ -249,36 +248,63 @@ TEST_F(Osc, LosesNoNoticeOfAFlood) {
 }
 
 TEST_F(Osc, WaitsForTheRightAnswer) {
+  using Answer = OSCController::Answer;
   testing::internal::CaptureStderr();
   controller.set_wait_response_id(7);
   engine.notify("/pelo/response/ok", {5});
   engine.notify("/pelo/response/error", {6, "no"});
   engine.notify("/pelo/response/ok", {7});
-  EXPECT_TRUE(controller.wait_for_response());
+  EXPECT_EQ(controller.wait_for_response(1min), Answer::OK);
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "[OSCController] Waiting for response 7: ... received.\n");
 
   engine.refuse("/pelo/synth/create_patch /p");
   controller.set_wait_response_id(8);
   controller.create_patch(PatchModel("/p", 1), 8);
-  EXPECT_FALSE(controller.wait_for_response());
+  EXPECT_EQ(controller.wait_for_response(1min), Answer::REFUSED);
+
+  const auto answers = std::make_shared<Answers>();
+  controller.connect("/p/a", "/p/b", answers);
+  controller.enable_patch("/p", answers);
+  EXPECT_TRUE(house::WaitFor([&] { return answers->missing == 0; }));
+  EXPECT_FALSE(answers->refused);
+  controller.create_patch(PatchModel("/p", 1), controller.next_id(answers));
+  EXPECT_TRUE(house::WaitFor([&] { return answers->missing == 0; }));
+  EXPECT_TRUE(answers->refused);
 
   // The engine has died.
   engine.set_silent(true);
   controller.set_wait_response_id(9);
+  EXPECT_EQ(controller.wait_for_response(0s), Answer::NONE);
+  controller.set_wait_response_id(9);
   controller.load_plugins(9);
   std::thread end([&] { controller.give_up(); });
-  EXPECT_FALSE(controller.wait_for_response());
+  EXPECT_EQ(controller.wait_for_response(1h), Answer::NONE);
   end.join();
   controller.set_wait_response_id(10);
-  EXPECT_FALSE(controller.wait_for_response());
+  EXPECT_EQ(controller.wait_for_response(1h), Answer::NONE);
+  EXPECT_FALSE(controller.find_engine());
+  controller.ping();
+  controller.ping();
+  EXPECT_EQ(controller.unanswered_pings(), 2);
+}
+
+TEST(OscController, NoticesAtOnceWhenTheEngineHasEnded) {
+  auto engine = std::make_unique<FakeEngine>();
+  OSCController controller;
+  controller.attach(engine->url(), 0);
+  EXPECT_EQ(controller.unanswered_pings(), 0);
+  engine.reset();
+  controller.ping();
+  EXPECT_TRUE(house::WaitFor(
+      [&] { return controller.unanswered_pings() >= OSCController::kNobodyThere; }));
 }
 
 TEST(OscController, EndsTheProgramWhenItCantConnect) {
-  EXPECT_EXIT(OSCController().attach("nonsense", 0), testing::ExitedWithCode(1),
-              "Unable to connect, aborting.");
-  EXPECT_EXIT(OSCController().attach("osc.udp://localhost", 0), testing::ExitedWithCode(1),
-              "Unable to connect, aborting.");
+  for (const char* url : {"nonsense", "osc.udp://localhost", "osc.tcp://localhost:9"}) {
+    EXPECT_EXIT(OSCController().attach(url, 0), testing::ExitedWithCode(1),
+                "Unable to connect, aborting.");
+  }
   EXPECT_EXIT(OSCController().attach("osc.udp://localhost:9", 65536), testing::ExitedWithCode(1),
               "Could not start OSC listener.  Aborting.");
 }

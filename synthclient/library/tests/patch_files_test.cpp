@@ -10,9 +10,11 @@
 #include "support/scratch_folder.h"
 #include "support/wait_for.h"
 #include "synthclient/library/patch_librarian.hh"
+#include "synthclient/library/patch_reader.hh"
 #include "synthclient/testing/fake_engine.h"
 
 using namespace LibPeloClient;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -122,7 +124,7 @@ TEST_F(PatchSaving, WritesSubpatchesWhereTheyAreLookedFor) {
   } kCases[] = {
       {"sub", "", false, "sub.pelo", true},
       {"taken", "", false, "taken-2.pelo", true},
-      {"taken", "", true, "taken.pelo", true},
+      {"taken", "", true, "taken-2.pelo", true},
       {"synth", "", true, "synth-2.pelo", true},
       {"sub", "@/p/lib/f.pelo", false, "lib/f.pelo", false},
       {"sub", "@/p/lib/f.pelo", true, "lib/f.pelo", true},
@@ -155,7 +157,7 @@ TEST_F(PatchSaving, WritesSubpatchesWhereTheyAreLookedFor) {
     EXPECT_EQ(subpatch->filename, folder.path("p/") + stored);
     EXPECT_EQ(folder.read("p/" + std::string(stored)) != "old", written);
     EXPECT_EQ(folder.read("pelo/f.pelo"), "old");
-    EXPECT_TRUE(recursive || folder.read("p/taken.pelo") == "old");
+    EXPECT_EQ(folder.read("p/taken.pelo"), "old");
   }
 }
 
@@ -176,6 +178,24 @@ TEST_F(PatchSaving, GivesNoTwoPatchesTheSameFile) {
   // They keep them.
   EXPECT_TRUE(librarian.save_patch(*patch, folder.path("p/new.pelo"), true));
   EXPECT_EQ(filenames("p/new.pelo"), "f-2.pelo f-3.pelo f.pelo d.pelo ");
+}
+
+TEST_F(PatchSaving, NamesSubpatchesWithChangesThatItLeavesOut) {
+  const auto patch = make_patch("/p");
+  const auto deep = make_patch("/p/a/deep");
+  patch->add_node(make_patch("/p/a"));
+  patch->add_node(make_patch("/p/b"));
+  dynamic_cast<PatchModel&>(*patch->get_node("a")).add_node(deep);
+  const std::string file = folder.path("p.pelo");
+  EXPECT_TRUE(librarian.save_patch(*patch, file, false));
+  EXPECT_TRUE(librarian.save_patch(*patch, file, false));
+  EXPECT_EQ(hooks.errors(), "");
+  deep->description = "changed";
+  EXPECT_TRUE(librarian.save_patch(*patch, file, false));
+  EXPECT_NE(hooks.errors().find("subpatches: /p/a/deep. "), std::string::npos) << hooks.errors();
+  const size_t told = hooks.errors().size();
+  EXPECT_TRUE(librarian.save_patch(*patch, file, true));
+  EXPECT_EQ(hooks.errors().size(), told);
 }
 
 TEST_F(PatchSaving, KeepsTextsThatTheModelDoesNotKnow) {
@@ -254,12 +274,18 @@ struct PatchLoading : testing::Test {
     sender.attach(engine.url(), 0);
     sender.set_wait_response_id(0);
     sender.register_client(0);
-    sender.wait_for_response();
+    sender.wait_for_response(1min);
   }
   std::string load(const std::string& file) {
     PatchModel patch("", 0);
     patch.filename = file;
-    return librarian.load_patch(patch);
+    const std::string path = librarian.load_patch(patch);
+    EXPECT_TRUE(house::WaitFor([&] { return !librarian.finish_loads(); }));
+    const int last = 1000;  // whose answer comes after all notices
+    sender.set_wait_response_id(last);
+    sender.ping(last);
+    sender.wait_for_response(1min);
+    return path;
   }
 
   house::ScratchFolder folder;
@@ -367,6 +393,46 @@ lines </comment>
   EXPECT_EQ(hooks.errors(), "");
 }
 
+TEST_F(PatchLoading, ShowsWhetherAPatchDiffersFromItsFile) {
+  // Written by hand: with less than a save writes, and in other words.
+  const std::string text = R"(<patch><polyphony>4</polyphony><author>A</author><name>p</name>
+    <control><node-name>osc</node-name><port-name>Frequency</port-name><value>220</value></control>
+    <connection><source-node>osc</source-node><source-port>Out</source-port>
+      <destination-node>mix</destination-node><destination-port>In 1</destination-port></connection>
+    <node><name>osc</name><type>LADSPA</type><library-name>oscillators.so</library-name>
+      <plugin-label>sine</plugin-label><module-x>7</module-x></node>
+    <node><name>mix</name><type>LADSPA</type><library-name>mixers.so</library-name>
+      <plugin-label>mixer</plugin-label></node></patch>)";
+  const std::string file = folder.write("p.pelo", text);
+  ASSERT_EQ(load(file), "/p");
+  const auto patch = hooks.wait_for("/p");
+  EXPECT_FALSE(differs_from_file(*patch));
+
+  const std::function<void(PatchModel&)> changes[] = {
+      [](PatchModel& patch) { patch.author = "B"; },
+      [](PatchModel& patch) { patch.remove_node("mix"); },
+      [](PatchModel& patch) { patch.connections.clear(); },
+      [](PatchModel& patch) { patch.rename_node("/p/mix", "/p/mixer"); },
+      [](PatchModel& patch) { patch.get_node("osc")->metadata["module-x"] = "8"; },
+      [](PatchModel& patch) { patch.get_node("osc")->ports[0]->value = 221; },
+      [](PatchModel& patch) { patch.get_node("osc")->ports[0]->user_max = 1000; },
+  };
+  for (size_t i = 0; i < std::size(changes); i++) {
+    const auto changed = patch->copy();
+    changes[i](*changed);
+    EXPECT_TRUE(differs_from_file(*changed)) << i;
+  }
+
+  // What isn't there yet is no change.
+  const auto part = patch->copy();
+  part->metadata[kPartlyLoadedFile] = file;
+  part->remove_node("mix");
+  part->get_node("osc")->ports[0]->value = 440;
+  EXPECT_FALSE(differs_from_file(*part));
+  part->get_node("osc")->ports[0]->value = 221;
+  EXPECT_TRUE(differs_from_file(*part));
+}
+
 TEST_F(PatchLoading, ReportsWhatItCantUse) {
   const struct {
     const char *text, *error;
@@ -400,7 +466,7 @@ TEST_F(PatchLoading, ReportsWhatItCantUse) {
   EXPECT_EQ(hooks.errors().substr(before),
             folder.path("link.pelo") +
                 ": The patch file contains itself.\n"
-                "lost.pelo: Unable to parse patch file.\nNo such file or directory\n"
+                "lost.pelo: There is no such patch file.\n"
                 "Preset in patch file has no name.\n"
                 "Unable to parse control in patch file ( node = , port = )\n"
                 "Unable to parse control in patch file ( node = , port = b)\n" +

@@ -2,18 +2,20 @@
 
 #include "support/command.h"
 #include "support/scratch_folder.h"
+#include "support/wait_for.h"
 #include "synthclient/testing/fake_engine.h"
 
 namespace {
 
 struct Loader : testing::Test {
-  /// After the program's own URL.
+  /// Without the program's own URL, and without what it says of patches that are complete, which
+  /// comes when the engine has answered.
   std::string requests() const {
     std::string lines;
     for (const FakeEngine::Request& request : engine.requests()) {
+      if (request.text.ends_with(" partly-loaded-file ")) continue;
       const bool has_url = request.text.find("register_client") != std::string::npos;
-      lines += std::to_string(request.id) + " " +
-               (has_url ? request.text.substr(0, request.text.find(' ')) : request.text) + "\n";
+      lines += (has_url ? request.text.substr(0, request.text.find(' ')) : request.text) + "\n";
     }
     return lines;
   }
@@ -90,31 +92,54 @@ TEST_F(Loader, ReplaysPatchFiles) {
   const house::Outcome outcome =
       house::Run("cd " + folder.path() + " && " + program + "synth.pelo none.pelo");
   EXPECT_EQ(outcome.status, 1) << outcome.output;
-  EXPECT_EQ(requests(), R"(1 /pelo/ping
-0 /pelo/engine/activate
-0 /pelo/engine/register_client
-1 /pelo/engine/load_plugins
-2 /pelo/synth/create_patch /synth 1
-3 /pelo/metadata/set /synth filename )" +
+  EXPECT_TRUE(house::WaitFor([&] { return requests().ends_with("/unregister_client\n"); }));
+  EXPECT_EQ(requests(), R"(/pelo/engine/activate
+/pelo/engine/register_client
+/pelo/engine/load_plugins
+/pelo/synth/create_patch /synth 1
+/pelo/metadata/set /synth partly-loaded-file )" +
                             file + R"(
-4 /pelo/synth/create_node /synth/osc DSSI saw.so saw 1
--1 /dssi/synth/osc/program 1 7
-5 /pelo/metadata/set /synth/osc dssi-program 1/7
-6 /pelo/metadata/set /synth/osc module-x 10
-7 /pelo/metadata/set /synth/osc/Frequency user-min 20.000000
-8 /pelo/metadata/set /synth/osc/Frequency user-max 2000.500000
-9 /pelo/synth/create_patch /synth/inner 3
-10 /pelo/metadata/set /synth/inner filename )" +
+/pelo/metadata/set /synth filename )" +
+                            file + R"(
+/pelo/synth/create_node /synth/osc DSSI saw.so saw 1
+/dssi/synth/osc/program 1 7
+/pelo/metadata/set /synth/osc dssi-program 1/7
+/pelo/metadata/set /synth/osc module-x 10
+/pelo/metadata/set /synth/osc/Frequency user-min 20.000000
+/pelo/metadata/set /synth/osc/Frequency user-max 2000.500000
+/pelo/synth/create_patch /synth/inner 3
+/pelo/metadata/set /synth/inner partly-loaded-file )" +
                             inner + R"(
-11 /pelo/metadata/set /synth/inner module-x 5
-12 /pelo/synth/enable_patch /synth/inner
-13 /pelo/synth/connect /synth/osc/L-R /synth/inner/In
-14 /pelo/synth/set_port_value_slow /synth/osc/Frequency 440.500000
-15 /pelo/synth/set_port_value_slow /synth/Volume 1.000000
-16 /pelo/synth/set_port_value_slow /synth/osc/Fine-Tune -1.000000
-17 /pelo/synth/enable_patch /synth
-18 /pelo/engine/unregister_client
+/pelo/metadata/set /synth/inner filename )" +
+                            inner + R"(
+/pelo/metadata/set /synth/inner module-x 5
+/pelo/synth/enable_patch /synth/inner
+/pelo/synth/connect /synth/osc/L-R /synth/inner/In
+/pelo/synth/set_port_value_slow /synth/osc/Frequency 440.500000
+/pelo/synth/set_port_value_slow /synth/Volume 1.000000
+/pelo/synth/set_port_value_slow /synth/osc/Fine-Tune -1.000000
+/pelo/synth/enable_patch /synth
+/pelo/engine/unregister_client
 )");
+}
+
+TEST_F(Loader, TellsOthersWhetherAPatchIsComplete) {
+  const std::string file =
+      folder.write("p.pelo", R"(<patch><name>p</name><node><name>a</name></node>
+    <control><node-name>a</node-name><port-name>b</port-name><value>1</value></control></patch>)");
+  EXPECT_EQ(house::Run(program + file).status, 0);
+  EXPECT_TRUE(engine.wait_for("/pelo/metadata/set /p partly-loaded-file " + file));
+  EXPECT_TRUE(engine.wait_for("/pelo/metadata/set /p partly-loaded-file "));
+  engine.forget_requests();
+  engine.refuse("/pelo/synth/set_port_value_slow ");  // no port of that name any more
+  EXPECT_EQ(house::Run(program + file).status, 1);
+  EXPECT_TRUE(engine.wait_for("/pelo/metadata/set /p partly-loaded-file "));
+  engine.forget_requests();
+  engine.refuse("/pelo/synth/create_node ");
+  EXPECT_EQ(house::Run(program + file).status, 1);
+  for (const FakeEngine::Request& request : engine.requests()) {
+    EXPECT_NE(request.text, "/pelo/metadata/set /p partly-loaded-file ");
+  }
 }
 
 TEST_F(Loader, SaysWhenAPartIsMissing) {
