@@ -27,10 +27,11 @@ proc Later {args} {
 set Time 0
 proc Click {aWindow {aX 5} {aY 5} {aCount 1} {aPause 1000}} {
   Until "\[winfo exists $aWindow\] && \[winfo viewable $aWindow\]"
+  if {[string match .scr.* $aWindow]} {
+    Until {[IsReady]}
+  }
   incr ::Time $aPause
-  set ::Released 0
   Later ClickNow $aWindow $aX $aY $aCount
-  Until {$Released}
 }
 proc ClickNow {aWindow aX aY aCount} {
   event generate $aWindow <Enter> -x $aX -y $aY
@@ -39,8 +40,6 @@ proc ClickNow {aWindow aX aY aCount} {
   event generate $aWindow <Button-1> -x $aX -y $aY -time $::Time
 }
 proc ReleaseNow {aWindow aX aY aCount} {
-  # Who waits for this goes on when the event loop does, behind all that the release brings about.
-  set ::Released [expr {$aCount <= 0 || ![winfo exists $aWindow]}]
   if {[winfo exists $aWindow]} {
     event generate $aWindow <ButtonRelease-1> -x $aX -y $aY -state 0x100 -time $::Time
     if {$aCount > 0} {
@@ -71,7 +70,12 @@ proc Answer {aTitle aIndex} {
 
 # Waits for a screen by the text of its title bar.
 proc Screen {aTitle} {
-  Until "\[Shows .scr.title [list $aTitle]\]"
+  Until "\[Shows .scr.title [list $aTitle]\] && \[IsReady\]"
+}
+
+# Whether the screen takes clicks: those that come while it is drawn are lost.
+proc IsReady {} {
+  return [expr {[winfo exists .scr] && "SecondClick" in [bindtags .scr]}]
 }
 
 proc Keys {args} {

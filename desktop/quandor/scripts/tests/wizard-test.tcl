@@ -108,6 +108,7 @@ test first-run-2 {every screen's settings reach the file} -body {
 test clicks-1 {the second half of a double click does nothing on the next screen} -body {
   Wizard {} {
     Button NEXT
+    Screen "Location of Windows Partition"
     Button NEXT
     Screen "Look and Feel"
     Click .scr.b_FINISH 5 5 1 300
