@@ -6,41 +6,17 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
-#include <csetjmp>
-#include <csignal>
 #include <cstring>
+
+#include "base/signal-guard.h"
 
 namespace {
 
-// What another program has cut off a file is still in the mapping, but whoever touches it gets a
-// signal. While a thread copies, that ends its copy, not the program.
-
-thread_local sigjmp_buf* copying = nullptr;
-struct sigaction others;
-
-void HandleBusError(int) {
-  if (copying != nullptr) siglongjmp(*copying, 1);
-  sigaction(SIGBUS, &others, nullptr);  // which gets the same signal again
-}
-
-bool InstallHandler() {
-  struct sigaction ours = {};
-  ours.sa_handler = HandleBusError;
-  ours.sa_flags = SA_NODEFER;  // it doesn't return
-  return sigaction(SIGBUS, &ours, &others) == 0;
-}
-
+/// What another program has cut off a file is still in the mapping, but whoever touches it gets a
+/// signal. That ends the copy: the answer is whether it is whole.
 bool CopyMapped(void* to, const void* from, int64_t bytes) {
-  [[maybe_unused]] static const bool is_installed = InstallHandler();
-  sigjmp_buf place;
-  copying = &place;
-  const bool is_possible = sigsetjmp(place, 0) == 0;
-  std::atomic_signal_fence(std::memory_order_seq_cst);
-  if (is_possible) std::memcpy(to, from, bytes);
-  std::atomic_signal_fence(std::memory_order_seq_cst);
-  copying = nullptr;
-  return is_possible;
+  static const SIGNAL_GUARD<SIGBUS> guard;
+  return guard.run([&] { std::memcpy(to, from, bytes); });
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "operators/audiofx_ladspa.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "base/dbc.h"
 #include "base/hxu_utils.h"
@@ -116,7 +115,7 @@ OPERATOR::PARAMETER_INFO EFFECT_LADSPA::describe_port(unsigned long port) const 
 void EFFECT_LADSPA::set_parameter(int param, float value) {
   if (param < 1 || param > static_cast<int>(parameter_values_.size())) return;
   parameter_values_[param - 1] = value;
-  if (std::exchange(has_failed_, false)) {
+  if (has_failed_ || has_crashed_) {
     deactivate();
     activate();
   }
@@ -192,6 +191,7 @@ void EFFECT_LADSPA::end_instances() {
 }
 
 void EFFECT_LADSPA::activate() {
+  has_failed_ = has_crashed_ = false;
   if (!descriptor_->activate) return;
   for (LADSPA_Handle instance : instances_) descriptor_->activate(instance);
 }
@@ -230,11 +230,26 @@ bool EFFECT_LADSPA::is_connected() const {
       [](const auto& channel, const float* connected) { return channel.get() == connected; });
 }
 
-void EFFECT_LADSPA::process() {
-  if (!is_connected()) connect_audio_ports();
+void EFFECT_LADSPA::run() {
+  const int length = sbuf_repp->length_in_samples();
   // An instance without a channel would work on its own output again and again.
   const int count = std::min(static_cast<int>(instances_.size()), sbuf_repp->number_of_channels());
-  for (int n = 0; n < count; ++n) descriptor_->run(instances_[n], sbuf_repp->length_in_samples());
+  has_crashed_ = !guard_.run([&] {
+    for (int n = 0; n < count; ++n) descriptor_->run(instances_[n], length);
+  });
+  if (has_crashed_)
+    Log(VMR_LOGGER::ERROR, "LADSPA plugin \"", name_,
+        "\" can't compute with these values; it is silent until one is set.");
+}
+
+void EFFECT_LADSPA::process() {
+  if (!is_connected()) connect_audio_ports();
+  if (!has_crashed_) run();
+  if (has_crashed_) {
+    const int outputs = audio_outputs_ * static_cast<int>(instances_.size());
+    for (int c = 0; c < std::min(outputs, sbuf_repp->number_of_channels()); ++c)
+      std::ranges::fill(samples(c), 0.0f);
+  }
   // What a plugin makes comes from outside, like a file.
   int replaced = 0;
   for (int c = 0; c < sbuf_repp->number_of_channels(); ++c)

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/signal-guard.h"
 #include "operators/audiofx.h"
 
 /// Runs a LADSPA plug-in. Each of its control ports is a parameter.
@@ -45,6 +46,7 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   void deactivate();
   void connect_audio_ports();
   bool is_connected() const;
+  void run();
 
   const LADSPA_Descriptor* const descriptor_;
   std::string name_, label_, maker_, parameter_names_;
@@ -57,6 +59,9 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   std::vector<LADSPA_Handle> instances_;
   /// It made what isn't a number, and may keep it for good: the next value starts it anew.
   bool has_failed_ = false;
+  /// It divided by zero or the like. It doesn't run until it starts anew.
+  bool has_crashed_ = false;
+  const SIGNAL_GUARD<SIGFPE> guard_;
   /// The channels that the audio ports are connected to.
   std::vector<const float*> connected_channels_;
 };

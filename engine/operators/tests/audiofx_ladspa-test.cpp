@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <gmock/gmock.h>
+#include <immintrin.h>
 
 #include <array>
 #include <cmath>
@@ -64,6 +65,12 @@ struct Plugin : LADSPA_Descriptor {
   std::vector<const char*> names;
   std::vector<LADSPA_PortRangeHint> hints;
 };
+
+/// As the processor does it: a sanitizer would catch the division itself.
+void DivideByZero() {
+  int low = 1, high = 0;
+  asm volatile("idivl %2" : "+a"(low), "+d"(high) : "r"(0));
+}
 
 struct PortsCase {
   const char* what;
@@ -144,6 +151,40 @@ TEST(Ladspa, FollowsTheBufferAsItChanges) {
   EXPECT_THAT(process(4, 2), ElementsAre(0, 0)) << "what isn't a number";
   effect.set_parameter(1, 0.5f);
   EXPECT_THAT(process(4, 2), ElementsAre(0.5f, 0.5f)) << "it recovers";
+}
+
+TEST(Ladspa, DivisionByZeroSilencesOnlyThePluginUntilAValueIsSet) {
+  Plugin plugin({kAudioIn, kAudioOut, kAudioOut, kControl}, {"in", "left", "right", "divisor"});
+  static int runs;
+  runs = 0;
+  plugin.run = [](LADSPA_Handle handle, unsigned long) {
+    auto& [ports, is_active, memory] = *static_cast<Instance*>(handle);
+    ++runs;
+    ports[1][0] = 0.75f;
+    if (*ports[3] == 0) DivideByZero();
+    ports[2][0] = 0.5f;
+  };
+  SAMPLE_BUFFER buffer(1, 3);
+  EFFECT_LADSPA effect(&plugin);
+  effect.init(&buffer);
+  const auto process = [&] {
+    for (int c = 0; c < 3; ++c) buffer.buffer[c][0] = 0.25f;
+    effect.process();
+    return std::array{buffer.buffer[0][0], buffer.buffer[1][0], buffer.buffer[2][0]};
+  };
+  const unsigned float_mode = _mm_getcsr();
+  _mm_setcsr(float_mode | 0x8040);  // as the engine does
+  for (int time = 0; time < 2; ++time) {
+    effect.set_parameter(1, 0);
+    EXPECT_THAT(process(), ElementsAre(0, 0, 0.25f));
+    EXPECT_THAT(process(), ElementsAre(0, 0, 0.25f));
+    EXPECT_EQ(_mm_getcsr() & 0x8040, 0x8040) << "denormals count as zero";
+    effect.set_parameter(1, 2);
+    EXPECT_THAT(process(), ElementsAre(0.75f, 0.5f, 0.25f));
+  }
+  _mm_setcsr(float_mode);
+  EXPECT_EQ(runs, 4) << "it ran on after its fault";
+  EXPECT_DEATH(DivideByZero(), "") << "a fault elsewhere";
 }
 
 TEST(Ladspa, PassesAudioWhenThePluginDoesNotStart) {
