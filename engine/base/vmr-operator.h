@@ -48,6 +48,10 @@ class CHAIN_OPERATOR : public OPERATOR {
   virtual void init(SAMPLE_BUFFER* sbuf) = 0;
   virtual void release() {}
 
+  /// Sets a parameter by hand while the operator is heard. One that would burst when the value
+  /// jumps may take a moment to get there; get_parameter() answers the new value at once.
+  virtual void glide_parameter(int param, float value) { set_parameter(param, value); }
+
   /// Processes the bound buffer (engine thread).
   virtual void process() = 0;
 

@@ -1,6 +1,7 @@
 #include "operators/audiofx_ladspa.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/dbc.h"
 #include "base/hxu_utils.h"
@@ -16,6 +17,10 @@ constexpr MODULE_LOG Log(kUnit);
 /// For bounds and defaults that are parts of the sample rate, which isn't known yet. At a higher
 /// rate they are still good; a frequency too high for the rate makes some filters burst.
 constexpr float kUsualRate = 44100;
+
+/// Many filters burst when a frequency jumps. In steps of so many samples, over a tenth of a
+/// second, they don't.
+constexpr int kGlideStep = 32;
 
 std::string Text(const char* text) { return text ? text : ""; }
 
@@ -55,6 +60,7 @@ void EFFECT_LADSPA::scan_ports() {
     parameter_infos_.push_back(describe_port(port));
     const PARAMETER_INFO& info = parameter_infos_.back();
     parameter_values_.push_back(info.default_value);
+    glides_.push_back({LADSPA_IS_PORT_INPUT(kind) && !info.toggled && !info.integer});
     if (parameter_values_.size() > 1) parameter_names_ += ',';
     parameter_names_ += hxu_escape_argument(info.description);
   }
@@ -115,6 +121,7 @@ OPERATOR::PARAMETER_INFO EFFECT_LADSPA::describe_port(unsigned long port) const 
 void EFFECT_LADSPA::set_parameter(int param, float value) {
   if (param < 1 || param > static_cast<int>(parameter_values_.size())) return;
   parameter_values_[param - 1] = value;
+  glides_[param - 1].steps = 0;
   if (has_failed_ || has_crashed_) {
     deactivate();
     activate();
@@ -122,9 +129,30 @@ void EFFECT_LADSPA::set_parameter(int param, float value) {
 }
 
 float EFFECT_LADSPA::get_parameter(int param) const {
-  return param >= 1 && param <= static_cast<int>(parameter_values_.size())
-             ? parameter_values_[param - 1]
-             : 0;
+  if (param < 1 || param > static_cast<int>(parameter_values_.size())) return 0;
+  const GLIDE& glide = glides_[param - 1];
+  return glide.steps > 0 ? glide.target : parameter_values_[param - 1];
+}
+
+void EFFECT_LADSPA::glide_parameter(int param, float value) {
+  const bool exists = param >= 1 && param <= static_cast<int>(glides_.size());
+  if (!exists || !is_heard_ || !glides_[param - 1].is_possible)
+    set_parameter(param, value);
+  else if (value != get_parameter(param))
+    glides_[param - 1] = {true, value, std::max(samples_per_second() / 10 / kGlideStep, 1)};
+}
+
+bool EFFECT_LADSPA::move_controls() {
+  bool has_moved = false;
+  for (size_t n = 0; n < glides_.size(); ++n) {
+    GLIDE& glide = glides_[n];
+    if (glide.steps == 0) continue;
+    float& value = parameter_values_[n];
+    value = glide.steps == 1 ? glide.target : value + (glide.target - value) / glide.steps;
+    --glide.steps;
+    has_moved = true;
+  }
+  return has_moved;
 }
 
 void EFFECT_LADSPA::describe_parameter(int param, PARAMETER_INFO* info) const {
@@ -135,7 +163,7 @@ void EFFECT_LADSPA::describe_parameter(int param, PARAMETER_INFO* info) const {
 
 EFFECT_LADSPA* EFFECT_LADSPA::clone() const {
   EFFECT_LADSPA* copy = new_instance();
-  copy->parameter_values_ = parameter_values_;
+  for (int n = 1; n <= number_of_params(); ++n) copy->set_parameter(n, get_parameter(n));
   return copy;
 }
 
@@ -191,7 +219,9 @@ void EFFECT_LADSPA::end_instances() {
 }
 
 void EFFECT_LADSPA::activate() {
-  has_failed_ = has_crashed_ = false;
+  has_failed_ = has_crashed_ = is_heard_ = false;
+  for (size_t n = 0; n < glides_.size(); ++n)
+    if (std::exchange(glides_[n].steps, 0) > 0) parameter_values_[n] = glides_[n].target;
   if (!descriptor_->activate) return;
   for (LADSPA_Handle instance : instances_) descriptor_->activate(instance);
 }
@@ -201,7 +231,7 @@ void EFFECT_LADSPA::deactivate() {
   for (LADSPA_Handle instance : instances_) descriptor_->deactivate(instance);
 }
 
-void EFFECT_LADSPA::connect_audio_ports() {
+void EFFECT_LADSPA::connect_audio_ports(int start) {
   const auto& buffer = sbuf_repp->buffer;
   const int channels = sbuf_repp->number_of_channels();
   connected_channels_.clear();
@@ -215,7 +245,7 @@ void EFFECT_LADSPA::connect_audio_ports() {
       const LADSPA_PortDescriptor kind = descriptor_->PortDescriptors[port];
       if (!LADSPA_IS_PORT_AUDIO(kind)) continue;
       int& channel = LADSPA_IS_PORT_INPUT(kind) ? input : output;
-      descriptor_->connect_port(instances_[n], port, buffer[channel].get());
+      descriptor_->connect_port(instances_[n], port, buffer[channel].get() + start);
       if (is_one_for_all) channel = std::min(channel + 1, channels - 1);
     }
   }
@@ -230,12 +260,11 @@ bool EFFECT_LADSPA::is_connected() const {
       [](const auto& channel, const float* connected) { return channel.get() == connected; });
 }
 
-void EFFECT_LADSPA::run() {
-  const int length = sbuf_repp->length_in_samples();
+void EFFECT_LADSPA::run(int samples) {
   // An instance without a channel would work on its own output again and again.
   const int count = std::min(static_cast<int>(instances_.size()), sbuf_repp->number_of_channels());
   has_crashed_ = !guard_.run([&] {
-    for (int n = 0; n < count; ++n) descriptor_->run(instances_[n], length);
+    for (int n = 0; n < count; ++n) descriptor_->run(instances_[n], samples);
   });
   if (has_crashed_)
     Log(VMR_LOGGER::ERROR, "LADSPA plugin \"", name_,
@@ -244,7 +273,16 @@ void EFFECT_LADSPA::run() {
 
 void EFFECT_LADSPA::process() {
   if (!is_connected()) connect_audio_ports();
-  if (!has_crashed_) run();
+  const int length = sbuf_repp->length_in_samples();
+  int done = 0;
+  while (done < length && !has_crashed_ && move_controls()) {
+    const int step = std::min(kGlideStep, length - done);
+    run(step);
+    done += step;
+    connect_audio_ports(done);
+  }
+  if (done < length && !has_crashed_) run(length - done);
+  if (done > 0) connect_audio_ports();
   if (has_crashed_) {
     const int outputs = audio_outputs_ * static_cast<int>(instances_.size());
     for (int c = 0; c < std::min(outputs, sbuf_repp->number_of_channels()); ++c)
@@ -259,4 +297,5 @@ void EFFECT_LADSPA::process() {
       sample = finite;
     }
   if (replaced) has_failed_ = true;
+  is_heard_ = !has_failed_ && !has_crashed_;
 }

@@ -28,6 +28,7 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   std::string parameter_names() const override { return parameter_names_; }
   void set_parameter(int param, float value) override;
   float get_parameter(int param) const override;
+  void glide_parameter(int param, float value) override;
   void describe_parameter(int param, PARAMETER_INFO* info) const override;
   EFFECT_LADSPA* clone() const override;
   EFFECT_LADSPA* new_instance() const override { return new EFFECT_LADSPA(descriptor_); }
@@ -37,6 +38,13 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   void process() override;
 
  private:
+  /// The way of a control port to its new value.
+  struct GLIDE {
+    bool is_possible;  ///< an input with continuous values
+    float target = 0;
+    int steps = 0;  ///< that are left
+  };
+
   void scan_ports();
   PARAMETER_INFO describe_port(unsigned long port) const;
   void create_instances();
@@ -44,9 +52,12 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   /// Starts all instances from silence.
   void activate();
   void deactivate();
-  void connect_audio_ports();
+  /// To what the buffer holds from sample `start` on.
+  void connect_audio_ports(int start = 0);
   bool is_connected() const;
-  void run();
+  /// Goes one step with each control that is on its way. Answers whether there was one.
+  bool move_controls();
+  void run(int samples);
 
   const LADSPA_Descriptor* const descriptor_;
   std::string name_, label_, maker_, parameter_names_;
@@ -54,6 +65,7 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   /// The control ports are connected to these.
   std::vector<float> parameter_values_;
   std::vector<PARAMETER_INFO> parameter_infos_;
+  std::vector<GLIDE> glides_;
 
   SAMPLE_BUFFER* bound_buffer_ = nullptr;
   std::vector<LADSPA_Handle> instances_;
@@ -61,6 +73,8 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   bool has_failed_ = false;
   /// It divided by zero or the like. It doesn't run until it starts anew.
   bool has_crashed_ = false;
+  /// It has worked since it started: only then a value that jumps can make it burst.
+  bool is_heard_ = false;
   const SIGNAL_GUARD<SIGFPE> guard_;
   /// The channels that the audio ports are connected to.
   std::vector<const float*> connected_channels_;

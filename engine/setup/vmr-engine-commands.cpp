@@ -44,13 +44,17 @@ void VMR_ENGINE_IMPL::set_addressed_parameter(int command, float value) {
   const auto object = static_cast<size_t>(parameter_address >> 16 & 0xffff);
   const int param = parameter_address & 0xffff;
   if (chain >= setup.chains.size() || object == 0) return;
-  const auto set = [&](const auto& objects) {
-    if (object <= objects.size()) objects[object - 1]->set_parameter(param, value);
-  };
-  if (command == cmd_chain_operator_value)
-    set(setup.chains[chain]->chain_operators());
-  else
-    set(setup.chains[chain]->controllers());
+  const auto& chainops = setup.chains[chain]->chain_operators();
+  const auto& controllers = setup.chains[chain]->controllers();
+  if (command == cmd_controller_value) {
+    if (object <= controllers.size()) controllers[object - 1]->set_parameter(param, value);
+  } else if (object <= chainops.size()) {
+    CHAIN_OPERATOR& chainop = *chainops[object - 1];
+    if (running)
+      chainop.glide_parameter(param, value);
+    else
+      chainop.set_parameter(param, value);
+  }
 }
 
 void VMR_ENGINE::wake_up() { sem_post(&impl_repp->wake_ups); }

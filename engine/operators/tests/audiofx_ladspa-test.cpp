@@ -187,6 +187,50 @@ TEST(Ladspa, DivisionByZeroSilencesOnlyThePluginUntilAValueIsSet) {
   EXPECT_DEATH(DivideByZero(), "") << "a fault elsewhere";
 }
 
+TEST(Ladspa, GlidesToValuesThatAreSetByHand) {
+  constexpr LADSPA_PortRangeHint kWhole = {LADSPA_HINT_INTEGER, 0, 0};
+  Plugin plugin({kAudioIn, kAudioOut, kControl, kControl}, {"in", "out", "level", "steps"},
+                {{}, {}, {}, kWhole});
+  plugin.run = [](LADSPA_Handle handle, unsigned long samples) {
+    const auto& ports = static_cast<Instance*>(handle)->ports;
+    for (unsigned long n = 0; n < samples; ++n) ports[1][n] = ports[0][n] + *ports[2] + *ports[3];
+  };
+  constexpr int kLength = 5000;  // no whole number of steps
+  SAMPLE_BUFFER buffer(kLength, 1);
+  EFFECT_LADSPA effect(&plugin);
+  effect.set_samples_per_second(48000);
+  effect.init(&buffer);
+  const float* sound = buffer.buffer[0].get();
+  /// Answers the largest step from one sample to the next.
+  const auto process = [&] {
+    buffer.silence();
+    effect.process();
+    float largest = 0;
+    for (int n = 1; n < kLength; ++n)
+      largest = std::max(largest, std::fabs(sound[n] - sound[n - 1]));
+    return largest;
+  };
+  effect.glide_parameter(1, 0);
+  effect.glide_parameter(2, 0);
+  EXPECT_EQ(process(), 0) << "nothing was heard before";
+  EXPECT_EQ(sound[0], 0);
+
+  effect.glide_parameter(1, 1);
+  EXPECT_EQ(effect.get_parameter(1), 1);
+  EXPECT_EQ(std::unique_ptr<EFFECT_LADSPA>(effect.clone())->get_parameter(1), 1);
+  EXPECT_NEAR(process(), 1 / 150.0, 1e-5);
+  EXPECT_EQ(sound[kLength - 1], 1);
+  EXPECT_EQ(process(), 0);
+
+  effect.glide_parameter(2, 3);
+  EXPECT_EQ(process(), 0) << "a whole number doesn't glide";
+  EXPECT_EQ(sound[0], 4);
+  effect.glide_parameter(1, 0);
+  effect.set_parameter(1, 2);
+  EXPECT_EQ(process(), 0) << "a controller's value counts at once";
+  EXPECT_EQ(sound[0], 5);
+}
+
 TEST(Ladspa, PassesAudioWhenThePluginDoesNotStart) {
   Plugin plugin({kAudioIn, kAudioOut}, {"in", "out"});
   plugin.ImplementationData = &plugin;
