@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "basics/osc_argument.h"
+#include "basics/osc_port.h"
 #include "synthclient/library/osc_listener.hh"
 #include "synthclient/library/osc_receiver.hh"
 #include "synthclient/library/text.hh"
@@ -50,7 +51,8 @@ std::string take_text(char* text) {
 struct OSCController::Link {
   Link(OSCController& controller, int port) : listener(*controller.hooks_) {
     if (port >= 0 && port <= 65535) {
-      server = lo_server_new(port ? std::to_string(port).c_str() : nullptr, server_error_handler);
+      server =
+          lo_server_new(port ? std::to_string(port).c_str() : AnyOscPort(), server_error_handler);
     }
     if (!server) {
       std::cerr << "[OSCController] Could not start OSC listener.  Aborting." << std::endl;

@@ -12,6 +12,7 @@
 
 #include "basics/number_text.h"
 #include "basics/osc_argument.h"
+#include "basics/osc_port.h"
 #include "support/wait_for.h"
 
 namespace {
@@ -196,7 +197,7 @@ const FakeEngine::State::Effect FakeEngine::State::kEffects[] = {
 };
 
 FakeEngine::State::State(int port)
-    : thread_(lo_server_thread_new(port ? std::to_string(port).c_str() : nullptr, nullptr)) {
+    : thread_(lo_server_thread_new(port ? std::to_string(port).c_str() : AnyOscPort(), nullptr)) {
   if (!thread_) throw std::runtime_error("The port " + std::to_string(port) + " is taken.");
   server_ = lo_server_thread_get_server(thread_);
   const int buffer_size = 4 << 20;

@@ -6,10 +6,11 @@
 
 #include "basics/number_text.h"
 #include "basics/osc_argument.h"
+#include "basics/osc_port.h"
 #include "tools/common/osc.h"
 
 LoServer open_osc_server(lo_err_handler error) {
-  LoServer server(lo_server_new(nullptr, error));
+  LoServer server(lo_server_new(AnyOscPort(), error));
   if (server) lo_server_enable_queue(server.get(), 0, 0);
   return server;
 }

@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "basics/osc_port.h"
 #include "support/command.h"
 #include "support/keyboard.h"
 #include "support/running_program.h"
@@ -81,7 +82,8 @@ class Gui {
  public:
   /// It doesn't say "update" by itself.
   explicit Gui(const std::string& host_url)
-      : server_(lo_server_new(nullptr, nullptr)), host_(lo_address_new_from_url(host_url.c_str())) {
+      : server_(lo_server_new(AnyOscPort(), nullptr)),
+        host_(lo_address_new_from_url(host_url.c_str())) {
     char* const path = lo_url_get_path(host_url.c_str());
     path_ = path;
     free(path);

@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "basics/osc_port.h"
 #include "support/command.h"
 #include "support/running_program.h"
 #include "tools/common/tests/test_client.h"
@@ -25,7 +26,7 @@ struct Message {
 class Peer {
  public:
   explicit Peer(const std::string& port)
-      : server_(lo_server_new(nullptr, nullptr)),
+      : server_(lo_server_new(AnyOscPort(), nullptr)),
         tickora_(lo_address_new("127.0.0.1", port.c_str())) {
     lo_server_add_method(server_, nullptr, nullptr, Handle, this);
   }
