@@ -512,7 +512,7 @@ TEST(Rackhold, EndsItsGuisAlthoughTheAudioServerHangs) {
           'until [ -e over ]; do sleep 0.01; done' >test_synth/one_gui
       chmod +x test_synth/one_gui
       DSSI_PATH=$PWD Rackhold test_synth.so & host=$!
-      until [ -e started ]; do sleep 0.01; done
+      until [ -e started ] || ! kill -0 $host; do sleep 0.01; done
       kill -STOP $server
       kill $host
       until [ -e ended ] || ! kill -0 $host; do sleep 0.01; done
