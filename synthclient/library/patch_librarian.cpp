@@ -141,6 +141,8 @@ std::string PatchLibrarian::load(PatchModel& patch, const std::string& folder,
       return fail("The engine doesn't answer: this patch isn't loaded, or only as an empty one.");
   }
 
+  // The one that had this name has gone. What is still answered to its load says nothing of this.
+  std::erase_if(sent_, [&](const Replay& older) { return older.path == patch.path(); });
   Replay sent = {patch.path(), patch.filename};
   sender_.set_metadata(patch.path(), kPartlyLoadedFile, patch.filename, sent.details);
   sender_.set_metadata(patch.path(), "filename", patch.filename, sent.details);

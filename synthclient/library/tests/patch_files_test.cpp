@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <mutex>
@@ -281,11 +282,15 @@ struct PatchLoading : testing::Test {
     patch.filename = file;
     const std::string path = librarian.load_patch(patch);
     EXPECT_TRUE(house::WaitFor([&] { return !librarian.finish_loads(); }));
-    const int last = 1000;  // whose answer comes after all notices
+    wait_for_notices();
+    return path;
+  }
+  /// Of all that was asked for so far.
+  void wait_for_notices() {
+    const int last = 1000;  // whose answer comes after them
     sender.set_wait_response_id(last);
     sender.ping(last);
     sender.wait_for_response(1min);
-    return path;
   }
 
   house::ScratchFolder folder;
@@ -473,6 +478,32 @@ TEST_F(PatchLoading, ReportsWhatItCantUse) {
                 file +
                 ": Only a part of this patch could be loaded. The file stays as it is: saving the "
                 "patch will ask for a new name.\n");
+}
+
+TEST_F(PatchLoading, TakesNoAnswerForThatOfAnotherPatchOfTheSameName) {
+  const std::string node = "/pelo/synth/create_node /p/a ",
+                    whole = "/pelo/metadata/set /p partly-loaded-file ";
+  engine.lose_answers(node);
+  PatchModel patch("/p", 1);
+  patch.filename =
+      folder.write("p.pelo", "<patch><name>p</name><node><name>a</name></node></patch>");
+  librarian.load_patch(patch);
+  sender.destroy_patch("/p");
+  librarian.load_patch(patch);
+  std::vector<int> late;
+  for (const FakeEngine::Request& request : engine.requests()) {
+    if (request.text.starts_with(node)) late.push_back(request.id);
+  }
+  ASSERT_EQ(late.size(), 2);
+  const auto answer = [&](int id) {
+    engine.notify("/pelo/response/ok", {id});
+    wait_for_notices();
+    librarian.finish_loads();
+    wait_for_notices();
+    return std::ranges::count(engine.requests(), whole, &FakeEngine::Request::text);
+  };
+  EXPECT_EQ(answer(late[0]), 0);
+  EXPECT_EQ(answer(late[1]), 1);
 }
 
 TEST_F(PatchLoading, EndsWithTheEngine) {
