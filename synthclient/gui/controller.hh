@@ -63,9 +63,10 @@ class Controller {
   /// See PatchLibrarian::load_patch for what the model says. It is the loader's from now on.
   void load_patch(std::unique_ptr<PatchModel> patch);
   /// Saves the patch as it is now, whatever becomes of it; one that is still being loaded when it
-  /// is complete. Nothing is written over a file that has more than was loaded: a NewNameEvent
-  /// comes back, and the user chooses another name. The patch has the new file name at once, and
-  /// the old one again if the save fails. Subpatches get theirs when they are written.
+  /// is complete. Nothing is written over a file that has more than was loaded, or that somebody
+  /// else has written since: a NewNameEvent comes back, and the user chooses another name. The
+  /// patch has the new file name at once, and the old one again if the save fails. Subpatches get
+  /// theirs when they are written.
   void save_patch(std::shared_ptr<PatchModel> patch, const std::string& filename, bool recursive);
   void load_session(const std::string& filename);
   /// `patch_files`: those of the top-level patches, by order of their paths; empty of one that has

@@ -32,7 +32,7 @@ void run(const NewPatchEvent& event) {
   if (added) {
     patch->x = added->x;
     patch->y = added->y;
-    patch->filename = added->filename;
+    patch->set_file(added->filename);
     patch->author = added->author;
     patch->description = added->description;
     patch->metadata = added->metadata;  // also that it is only being loaded

@@ -60,7 +60,7 @@ struct NewPluginEvent {
 struct IncompletePatchEvent {
   std::string path;
 };
-/// The patch can't be saved to its file, which has more.
+/// The patch can't be saved to its file, which has more or is somebody else's by now.
 struct NewNameEvent {
   std::string path;
 };

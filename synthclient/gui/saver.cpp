@@ -111,7 +111,16 @@ void Saver::advance() {
   const auto next = std::ranges::find_if(saves_, [](auto& save) { return !save.waits(); });
   if (next == saves_.end()) return;
   // Saves that came before may have given the subpatches their files.
-  for (Copy& copy : next->copies) copy.copy->filename = file_of(*copy.original);
+  for (Copy& copy : next->copies) {
+    copy.copy->filename = file_of(*copy.original);
+    copy.copy->file_time = copy.original->file_time;
+  }
+  if (next->patch && next->filename == next->old_filename && next->patch->file_has_changed()) {
+    const std::string path = next->patch->path();
+    drop(next, "another patch or program has written that file since");
+    hooks_.events.push(NewNameEvent{path});
+    return advance();
+  }
   current_ = std::move(*next);
   saves_.erase(next);
   result_ = std::async(&Saver::write, this, std::cref(*current_));
@@ -135,6 +144,7 @@ void Saver::end_current(bool success) {
   const Save save = *std::exchange(current_, {});
   for (const auto& [original, copy] : save.copies) {
     file_of(*original) = copy->filename;
+    original->file_time = copy->file_time;
     // The engine tells clients that come later. With the old name they would save over that file.
     const std::string name = clean_text(copy->filename);
     const auto known = original->metadata.find("filename");

@@ -25,7 +25,7 @@ NodeControlWindow* SubpatchModule::control_window() const {
 void SubpatchModule::metadata_update(const MetadataModel& metadata) {
   auto& patch = static_cast<PatchModel&>(*node());
   if (metadata.key == "filename" && patch.filename.empty()) {
-    patch.filename = original_text(metadata.value);
+    patch.set_file(original_text(metadata.value));
   }
   PeloModule::metadata_update(metadata);
   if (metadata.key == kPartlyLoadedFile && patch_) patch_->window()->show_modules();

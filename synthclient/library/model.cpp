@@ -31,6 +31,13 @@ Number read_start(std::string_view text) {
   return number;
 }
 
+/// When it was written; nothing when it isn't there.
+std::optional<std::filesystem::file_time_type> time_of(const std::string& file) {
+  std::error_code error;
+  const auto time = std::filesystem::last_write_time(original_text(file), error);
+  return error ? std::nullopt : std::optional(time);
+}
+
 auto find(auto& connections, const std::string& source, const std::string& destination) {
   return std::ranges::find(connections, ConnectionModel{source, destination});
 }
@@ -140,6 +147,16 @@ void PatchModel::remove_connection(const std::string& source, const std::string&
   connections.erase(found);
 }
 
+void PatchModel::set_file(const std::string& name) {
+  filename = name;
+  file_time = time_of(name);
+}
+
+bool PatchModel::file_has_changed() const {
+  const auto time = time_of(filename);
+  return time && file_time && time != file_time;
+}
+
 bool PatchModel::is_part_of(const std::string& file) const {
   const auto whole = metadata.find(kPartlyLoadedFile);
   std::error_code ignored;
@@ -162,6 +179,7 @@ std::shared_ptr<PatchModel> PatchModel::copy() const {
   }
   copy->connections = connections;
   copy->filename = filename;
+  copy->file_time = file_time;
   copy->enabled = enabled;
   copy->author = author;
   copy->description = description;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <optional>
@@ -157,6 +158,12 @@ class PatchModel : public NodeModel, public std::enable_shared_from_this<PatchMo
                                         const std::string& destination) const;
   void remove_connection(const std::string& source, const std::string& destination);
 
+  /// Says that this is the patch's file now, as it is on the disk.
+  void set_file(const std::string& name);
+  /// Whether somebody has written the patch's file since `set_file`: another patch that came from
+  /// it, too, or another program. Saving the patch there would lose that.
+  bool file_has_changed() const;
+
   /// Whether that file has more than was loaded so far: saving the patch there would lose it.
   bool is_part_of(const std::string& file) const;
 
@@ -167,6 +174,7 @@ class PatchModel : public NodeModel, public std::enable_shared_from_this<PatchMo
   std::map<std::string, std::shared_ptr<NodeModel>> children;  ///< by name
   std::vector<ConnectionModel> connections;
   std::string filename;  ///< where it was loaded from or saved to last; may be empty
+  std::optional<std::filesystem::file_time_type> file_time;  ///< of `set_file`
   bool enabled = false;
   /// Nothing: not known here, the patch's file keeps what it has. Only an empty text removes it.
   std::optional<std::string> author, description;

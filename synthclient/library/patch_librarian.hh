@@ -51,10 +51,10 @@ class PatchLibrarian {
   std::function<void(const std::string& path)> incomplete;
 
   /// Writes the patch, and those subpatches whose file isn't where this one will look for it; with
-  /// `recursive` all of them, each over the file that it came from. The user is told which ones
-  /// have changes that aren't written. `patch.filename` is still the file that it came from;
-  /// afterwards it and the subpatches' say where they are now. When it answers false, each file is
-  /// either written whole or as it was.
+  /// `recursive` all of them, each over the file that it came from unless somebody else has written
+  /// that since. The user is told which ones have changes that aren't written. `patch.filename` is
+  /// still the file that it came from; afterwards it and the subpatches' say where they are now.
+  /// When it answers false, each file is either written whole or as it was.
   bool save_patch(PatchModel& patch, const std::string& filename, bool recursive);
 
  private:

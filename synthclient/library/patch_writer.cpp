@@ -241,7 +241,7 @@ bool PatchWriter::write(PatchModel& patch, const std::string& filename) {
                  clean_text(filename) + ". The rest is still in " + clean_text(patch.filename) +
                  ".");
   }
-  patch.filename = filename;
+  patch.set_file(filename);
   return true;
 }
 
@@ -255,7 +255,8 @@ bool PatchWriter::write_subpatch(PatchModel& patch, const std::string& old_folde
   const bool is_part = own && patch.is_part_of(file);
   // Then the file has all that is here, and more.
   const bool keep = own && (!recursive_ || (is_part && !differs_from_file(patch)));
-  const bool taken = is_in(taken_) || (own ? is_part && !keep : is_in(owned_));
+  const bool has_more = is_part || patch.file_has_changed();
+  const bool taken = is_in(taken_) || (own ? has_more && !keep : is_in(owned_));
   if (keep && !taken && is_regular(file)) {
     patch.filename = file;
     return true;

@@ -34,7 +34,7 @@ struct ControllerTest : testing::Test {
       errors += error->text + "\n";
     } else if (const auto* added = std::get_if<NewPatchEvent>(&event)) {
       if (const auto known = controller->yank_added_patch(added->patch->path())) {
-        added->patch->filename = known->filename;
+        added->patch->set_file(known->filename);
         added->patch->author = known->author;
         added->patch->metadata = known->metadata;
       }
@@ -194,6 +194,24 @@ TEST_F(EngineTest, NeverSavesAnArrivingPatchThatLacksAPartOverItsFile) {
   }
   EXPECT_EQ(nodes_in("b.pelo"), 29);
   EXPECT_EQ(patch("/a")->filename, folder.path("b.pelo"));
+}
+
+TEST_F(EngineTest, OfTwoPatchesFromOneFileOnlyTheFirstThatIsSavedKeepsIt) {
+  load(write_patch("a", 3));
+  load("a", "/b");
+  ASSERT_TRUE(run_until([&] { return is_whole("/a") && is_whole("/b"); }));
+  patch("/b")->remove_node("node0");
+  for (int i = 0; i < 2; i++) controller->save_patch(patch("/b"), folder.path("a.pelo"), false);
+  ASSERT_TRUE(controller->finish_saves(executor())) << errors;
+  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
+  EXPECT_FALSE(controller->finish_saves(executor()));
+  ASSERT_TRUE(run_until([&] { return without_name == "/a\n"; }));
+  EXPECT_EQ(nodes_in("a.pelo"), 2);
+
+  patch("/a")->file_time.reset();  // the user wants to replace it
+  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
+  EXPECT_TRUE(controller->finish_saves(executor())) << errors;
+  EXPECT_EQ(nodes_in("a.pelo"), 3);
 }
 
 TEST_F(EngineTest, WaitsForWhatOthersLoadAndForTheFirstTelling) {

@@ -181,6 +181,23 @@ TEST_F(PatchSaving, GivesNoTwoPatchesTheSameFile) {
   EXPECT_EQ(filenames("p/new.pelo"), "f-2.pelo f-3.pelo f.pelo d.pelo ");
 }
 
+TEST_F(PatchSaving, ReplacesNoSubpatchThatAnotherPatchHasSaved) {
+  const std::string file = folder.write("voice.pelo", "<patch/>");
+  std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now() - 1h);
+  const auto lead = make_patch("/lead"), pad = make_patch("/pad");
+  for (auto& patch : {lead, pad}) {
+    const auto voice = make_patch(patch->path() + "/voice");
+    voice->set_file(file);
+    patch->add_node(voice);
+  }
+  for (int i = 0; i < 2; i++) {
+    EXPECT_TRUE(librarian.save_patch(*lead, folder.path("lead.pelo"), true));
+    EXPECT_TRUE(librarian.save_patch(*pad, folder.path("pad.pelo"), true));
+    EXPECT_EQ(filenames("lead.pelo"), "voice.pelo ");
+    EXPECT_EQ(filenames("pad.pelo"), "voice-2.pelo ");
+  }
+}
+
 TEST_F(PatchSaving, NamesSubpatchesWithChangesThatItLeavesOut) {
   const auto patch = make_patch("/p");
   const auto deep = make_patch("/p/a/deep");
