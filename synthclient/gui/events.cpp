@@ -32,7 +32,8 @@ void run(const NewPatchEvent& event) {
   if (added) {
     patch->x = added->x;
     patch->y = added->y;
-    patch->set_file(added->filename);
+    patch->filename = added->filename;
+    patch->file_time = added->file_time;
     patch->author = added->author;
     patch->description = added->description;
     patch->metadata = added->metadata;  // also that it is only being loaded

@@ -103,6 +103,9 @@ std::string PatchLibrarian::load(PatchModel& patch, const std::string& folder,
     return fail("The patch file contains itself.");
   }
   if (file.empty()) return fail("There is no such patch file.");
+  // With the whole path, for clients that work in another folder. Whoever writes the file while it
+  // is being loaded has changed it.
+  patch.set_file(std::filesystem::absolute(file));
   std::string error;
   const xml::Document document = xml::read(file, error);
   if (!document) return fail("Unable to parse patch file.", "\n" + error);
@@ -121,7 +124,6 @@ std::string PatchLibrarian::load(PatchModel& patch, const std::string& folder,
   }
   patch.author = xml::child_text(root, "author");
   patch.description = xml::child_text(root, "description");
-  patch.filename = std::filesystem::absolute(file);  // for clients that work in another folder
 
   const int id = sender_.next_id();
   sender_.set_wait_response_id(id);

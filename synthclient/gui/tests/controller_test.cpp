@@ -34,7 +34,8 @@ struct ControllerTest : testing::Test {
       errors += error->text + "\n";
     } else if (const auto* added = std::get_if<NewPatchEvent>(&event)) {
       if (const auto known = controller->yank_added_patch(added->patch->path())) {
-        added->patch->set_file(known->filename);
+        added->patch->filename = known->filename;
+        added->patch->file_time = known->file_time;
         added->patch->author = known->author;
         added->patch->metadata = known->metadata;
       }
