@@ -296,8 +296,8 @@ TEST(OscController, NoticesAtOnceWhenTheEngineHasEnded) {
   EXPECT_EQ(controller.unanswered_pings(), 0);
   engine.reset();
   controller.ping();
-  EXPECT_TRUE(house::WaitFor(
-      [&] { return controller.unanswered_pings() >= OSCController::kNobodyThere; }));
+  EXPECT_TRUE(
+      house::WaitFor([&] { return controller.unanswered_pings() >= OSCController::kNobodyThere; }));
 }
 
 TEST(OscController, EndsTheProgramWhenItCantConnect) {

@@ -111,7 +111,7 @@ TEST(Remap, TurnsADeviceIntoAnImage) {
 }
 
 TEST(Remap, HidesAHalfDoneDeviceFromOtherSystems) {
-  if (!house::IsRoot()) GTEST_SKIP();
+  if (!house::IsRoot() || !house::MayMount()) GTEST_SKIP() << "needs root, who may mount";
   std::FILE* const nowhere = std::fopen("/dev/null", "w");
   for (const std::string options : {"-t ext2 -b 1024", "-t ext4 -b 4096"}) {
     SCOPED_TRACE(options);
@@ -142,7 +142,7 @@ TEST(Remap, HidesAHalfDoneDeviceFromOtherSystems) {
 }
 
 TEST(Remap, RefusesWhatIsInUse) {
-  if (!house::IsRoot()) GTEST_SKIP();
+  if (!house::IsRoot() || !house::MayMount()) GTEST_SKIP() << "needs root, who may mount";
   const LoopDevice device("");
   device.Expect(
       "Imagespan $loop m/image; /sbin/mke2fs -q m/image; mkdir inner; mount m/image inner");

@@ -88,6 +88,7 @@ TEST(Treemove, KeepsWhatIsThereAlready) {
             "==> from/take <==\nnew\n\n==> " +
             to + "/more <==\nother\n\n==> " + to + "/take <==\nold\n");
   }
+  if (!house::MayMount()) GTEST_SKIP() << "the last case needs the right to mount";
   // A full disk.
   EXPECT_EQ(run("mkdir from; head -c 1M /dev/zero >from/take; treemove from disk/new 2>/dev/null; "
                 "echo $?;"
@@ -97,6 +98,7 @@ TEST(Treemove, KeepsWhatIsThereAlready) {
 }
 
 TEST(Treemove, GoesOnAfterItWasKilled) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   const house::ScratchFolder scratch;
   const auto run = [&](const std::string& line) {
     return house::Run("cd " + scratch.path() + "; " + line).output;
