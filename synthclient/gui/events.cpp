@@ -33,7 +33,7 @@ void run(const NewPatchEvent& event) {
     patch->x = added->x;
     patch->y = added->y;
     patch->filename = added->filename;
-    patch->file_time = added->file_time;
+    patch->file_version = added->file_version;
     patch->author = added->author;
     patch->description = added->description;
     patch->metadata = added->metadata;  // also that it is only being loaded

@@ -192,7 +192,7 @@ void PatchWindow::save_patch_as() {
   auto* recursive = Gtk::manage(new Gtk::CheckButton("Recursively save all subpatches"));
   save_dialog_ = std::make_unique<SaveDialog>(
       *this, "Save Patch", ".pelo", [this, recursive](const std::string& filename) {
-        controller_->model()->file_time.reset();  // if it is its own file, he was asked
+        controller_->model()->file_version.reset();  // if it is its own file, he was asked
         program.controller->save_patch(controller_->model(), filename, recursive->get_active());
       });
   const std::string& filename = controller_->model()->filename;

@@ -113,7 +113,7 @@ void Saver::advance() {
   // Saves that came before may have given the subpatches their files.
   for (Copy& copy : next->copies) {
     copy.copy->filename = file_of(*copy.original);
-    copy.copy->file_time = copy.original->file_time;
+    copy.copy->file_version = copy.original->file_version;
   }
   if (next->patch && next->filename == next->old_filename && next->patch->file_has_changed()) {
     const std::string path = next->patch->path();
@@ -144,7 +144,7 @@ void Saver::end_current(bool success) {
   const Save save = *std::exchange(current_, {});
   for (const auto& [original, copy] : save.copies) {
     file_of(*original) = copy->filename;
-    original->file_time = copy->file_time;
+    original->file_version = copy->file_version;
     // The engine tells clients that come later. With the old name they would save over that file.
     const std::string name = clean_text(copy->filename);
     const auto known = original->metadata.find("filename");

@@ -1,5 +1,7 @@
 #include "synthclient/library/model.hh"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -31,11 +33,11 @@ Number read_start(std::string_view text) {
   return number;
 }
 
-/// When it was written; nothing when it isn't there.
-std::optional<std::filesystem::file_time_type> time_of(const std::string& file) {
-  std::error_code error;
-  const auto time = std::filesystem::last_write_time(original_text(file), error);
-  return error ? std::nullopt : std::optional(time);
+/// Nothing when the file isn't there.
+std::optional<FileVersion> version_of(const std::string& file) {
+  struct stat status;
+  if (stat(original_text(file).c_str(), &status) != 0) return {};
+  return FileVersion{status.st_ino, status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
 }
 
 auto find(auto& connections, const std::string& source, const std::string& destination) {
@@ -149,12 +151,12 @@ void PatchModel::remove_connection(const std::string& source, const std::string&
 
 void PatchModel::set_file(const std::string& name) {
   filename = name;
-  file_time = time_of(name);
+  file_version = version_of(name);
 }
 
 bool PatchModel::file_has_changed() const {
-  const auto time = time_of(filename);
-  return time && file_time && time != file_time;
+  const auto version = version_of(filename);
+  return version && file_version && version != file_version;
 }
 
 bool PatchModel::is_part_of(const std::string& file) const {
@@ -179,7 +181,7 @@ std::shared_ptr<PatchModel> PatchModel::copy() const {
   }
   copy->connections = connections;
   copy->filename = filename;
-  copy->file_time = file_time;
+  copy->file_version = file_version;
   copy->enabled = enabled;
   copy->author = author;
   copy->description = description;

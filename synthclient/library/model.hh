@@ -3,8 +3,9 @@
 // Another thread gets a copy.
 #pragma once
 
+#include <sys/types.h>
+
 #include <cstdint>
-#include <filesystem>
 #include <map>
 #include <memory>
 #include <optional>
@@ -130,6 +131,15 @@ class NodeModel {
   bool polyphonic_ = false;
 };
 
+/// Differs once somebody has written the file. Each save makes a new one: two within the clock's
+/// resolution have the same time, but not the same inode.
+struct FileVersion {
+  ino_t inode;
+  time_t seconds;
+  long nanoseconds;
+  bool operator==(const FileVersion&) const = default;
+};
+
 class PatchModel : public NodeModel, public std::enable_shared_from_this<PatchModel> {
  public:
   PatchModel(const std::string& path, uint32_t polyphony) : NodeModel(path) {
@@ -174,7 +184,7 @@ class PatchModel : public NodeModel, public std::enable_shared_from_this<PatchMo
   std::map<std::string, std::shared_ptr<NodeModel>> children;  ///< by name
   std::vector<ConnectionModel> connections;
   std::string filename;  ///< where it was loaded from or saved to last; may be empty
-  std::optional<std::filesystem::file_time_type> file_time;  ///< of `set_file`
+  std::optional<FileVersion> file_version;  ///< of `set_file`
   bool enabled = false;
   /// Nothing: not known here, the patch's file keeps what it has. Only an empty text removes it.
   std::optional<std::string> author, description;

@@ -35,7 +35,7 @@ struct ControllerTest : testing::Test {
     } else if (const auto* added = std::get_if<NewPatchEvent>(&event)) {
       if (const auto known = controller->yank_added_patch(added->patch->path())) {
         added->patch->filename = known->filename;
-        added->patch->file_time = known->file_time;
+        added->patch->file_version = known->file_version;
         added->patch->author = known->author;
         added->patch->metadata = known->metadata;
       }
@@ -209,7 +209,7 @@ TEST_F(EngineTest, OfTwoPatchesFromOneFileOnlyTheFirstThatIsSavedKeepsIt) {
   ASSERT_TRUE(run_until([&] { return without_name == "/a\n"; }));
   EXPECT_EQ(nodes_in("a.pelo"), 2);
 
-  patch("/a")->file_time.reset();  // the user wants to replace it
+  patch("/a")->file_version.reset();  // the user wants to replace it
   controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
   EXPECT_TRUE(controller->finish_saves(executor())) << errors;
   EXPECT_EQ(nodes_in("a.pelo"), 3);

@@ -183,7 +183,6 @@ TEST_F(PatchSaving, GivesNoTwoPatchesTheSameFile) {
 
 TEST_F(PatchSaving, ReplacesNoSubpatchThatAnotherPatchHasSaved) {
   const std::string file = folder.write("voice.pelo", "<patch/>");
-  std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now() - 1h);
   const auto lead = make_patch("/lead"), pad = make_patch("/pad");
   for (auto& patch : {lead, pad}) {
     const auto voice = make_patch(patch->path() + "/voice");
@@ -196,6 +195,17 @@ TEST_F(PatchSaving, ReplacesNoSubpatchThatAnotherPatchHasSaved) {
     EXPECT_EQ(filenames("lead.pelo"), "voice.pelo ");
     EXPECT_EQ(filenames("pad.pelo"), "voice-2.pelo ");
   }
+}
+
+TEST_F(PatchSaving, ShowsThatAFileHasChangedWhoseTimeIsTheSame) {
+  const auto patch = make_patch("/p"), other = make_patch("/other");
+  const std::string file = folder.write("p.pelo", "<patch/>");
+  patch->set_file(file);
+  EXPECT_FALSE(patch->file_has_changed());
+  const auto time = std::filesystem::last_write_time(file);
+  EXPECT_TRUE(librarian.save_patch(*other, file, false));
+  std::filesystem::last_write_time(file, time);
+  EXPECT_TRUE(patch->file_has_changed());
 }
 
 TEST_F(PatchSaving, NamesSubpatchesWithChangesThatItLeavesOut) {
