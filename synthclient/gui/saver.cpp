@@ -115,7 +115,8 @@ void Saver::advance() {
     copy.copy->filename = file_of(*copy.original);
     copy.copy->file_version = copy.original->file_version;
   }
-  if (next->patch && next->filename == next->old_filename && next->patch->file_has_changed()) {
+  if (next->patch && next->filename == next->old_filename &&
+      next->copies.front().copy->file_has_changed()) {
     const std::string path = next->patch->path();
     drop(next, "another patch or program has written that file since");
     hooks_.events.push(NewNameEvent{path});

@@ -215,6 +215,19 @@ TEST_F(EngineTest, OfTwoPatchesFromOneFileOnlyTheFirstThatIsSavedKeepsIt) {
   EXPECT_EQ(nodes_in("a.pelo"), 3);
 }
 
+TEST_F(EngineTest, ALaterSaveToAnotherFileLetsNoneReplaceWhatAnotherPatchHasSaved) {
+  load(write_patch("a", 3));
+  load("a", "/b");
+  ASSERT_TRUE(run_until([&] { return is_whole("/a") && is_whole("/b"); }));
+  patch("/b")->remove_node("node0");
+  controller->save_patch(patch("/b"), folder.path("a.pelo"), false);
+  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
+  controller->save_patch(patch("/a"), folder.path("c.pelo"), false);
+  EXPECT_TRUE(controller->finish_saves(executor())) << errors;
+  EXPECT_EQ(nodes_in("a.pelo"), 2);
+  EXPECT_EQ(nodes_in("c.pelo"), 3);
+}
+
 TEST_F(EngineTest, WaitsForWhatOthersLoadAndForTheFirstTelling) {
   OSCController other_sender;
   other_sender.attach(engine.url(), 0);
