@@ -103,6 +103,19 @@ std::string& Saver::file_of(PatchModel& patch) {
   return next == saves_.end() ? patch.filename : next->old_filename;
 }
 
+void Saver::move_file(PatchModel& patch, const std::string& filename) {
+  const std::string old_filename = file_of(patch);
+  const auto follow = [&](std::string& name) {
+    if (name == old_filename) name = filename;
+  };
+  follow(patch.filename);
+  for (Save& save : saves_) {
+    if (save.patch.get() != &patch) continue;
+    follow(save.filename);
+    follow(save.old_filename);
+  }
+}
+
 void Saver::advance() {
   if (current_) {
     if (result_.wait_for(0s) == std::future_status::timeout) return;
@@ -144,7 +157,11 @@ bool Saver::write(const Save& save) {
 void Saver::end_current(bool success) {
   const Save save = *std::exchange(current_, {});
   for (const auto& [original, copy] : save.copies) {
-    file_of(*original) = copy->filename;
+    if (original == save.patch) {
+      file_of(*original) = copy->filename;
+    } else {
+      move_file(*original, copy->filename);
+    }
     original->file_version = copy->file_version;
     // The engine tells clients that come later. With the old name they would save over that file.
     const std::string name = clean_text(copy->filename);

@@ -70,6 +70,9 @@ class Saver {
   void drop(std::list<Save>::iterator save, const std::string& reason);
   /// Where the patch's file is now; the model has the name that it is about to get.
   std::string& file_of(PatchModel& patch);
+  /// Saving its parent may have given a subpatch another file: what is yet to be saved to the old
+  /// one, which is somebody else's now, goes there, too.
+  void move_file(PatchModel& patch, const std::string& filename);
   bool write(const Save& save);
   void end_current(bool success);
 

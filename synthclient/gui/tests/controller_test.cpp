@@ -228,6 +228,24 @@ TEST_F(EngineTest, ALaterSaveToAnotherFileLetsNoneReplaceWhatAnotherPatchHasSave
   EXPECT_EQ(nodes_in("c.pelo"), 3);
 }
 
+TEST_F(EngineTest, ASubpatchThatGetsAnotherFileWhileItWaitsToBeSavedIsSavedThere) {
+  load(write_patch("p", 1));
+  ASSERT_TRUE(run_until([&] { return is_whole("/p"); }));
+  load(write_patch("a", 3));
+  load("a", "/p/voice");
+  ASSERT_TRUE(run_until([&] { return is_whole("/a") && is_whole("/p/voice"); }));
+  patch("/a")->remove_node("node0");
+  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
+  controller->save_patch(patch("/p"), folder.path("p.pelo"), true);
+  patch("/p/voice")->remove_node("node0");
+  patch("/p/voice")->remove_node("node1");
+  controller->save_patch(patch("/p/voice"), patch("/p/voice")->filename, false);
+  EXPECT_TRUE(controller->finish_saves(executor())) << errors;
+  EXPECT_EQ(nodes_in("a.pelo"), 2);
+  EXPECT_EQ(patch("/p/voice")->filename, folder.path("a-2.pelo"));
+  EXPECT_EQ(nodes_in("a-2.pelo"), 1);
+}
+
 TEST_F(EngineTest, WaitsForWhatOthersLoadAndForTheFirstTelling) {
   OSCController other_sender;
   other_sender.attach(engine.url(), 0);
