@@ -137,9 +137,11 @@ TEST(DeadClients, HangingOneCostsASingleTimeOut) {
 
 TEST(DeadClients, MayHangInANotice) {
   TestServer server;
+  static house::Gate hangs;
   const Process deaf([] {
     Player player("deaf");
     const auto hang = [](void*) -> int {
+      hangs.Open();
       for (;;) pause();
     };
     jack_set_graph_order_callback(player, hang, nullptr);
@@ -149,6 +151,7 @@ TEST(DeadClients, MayHangInANotice) {
   Player survivor("survivor");
   ASSERT_TRUE(survivor.Activate());
   ASSERT_TRUE(WaitFor([&] { return survivor.Connect("deaf:out", "survivor:in"); }));
+  hangs.Wait();
   Player newcomer("newcomer");
   EXPECT_TRUE(newcomer.Activate() && newcomer.PlaysOn());
   EXPECT_FALSE(survivor.Connect("deaf:out", "newcomer:in")) << "it should have been given up";
