@@ -149,7 +149,7 @@ TEST(Playing, OneProgramGetsAName) {
           std::atomic<int> heard = 0;
           jack_set_thread_init_callback(
               client, [](void* arg) { ++*static_cast<std::atomic<int>*>(arg); }, &heard);
-          counts->heard += jack_activate(client) == 0 && heard == 2;
+          counts->heard += jack_activate(client) == 0 && WaitFor([&] { return heard == 2; });
           WaitFor([&] { return counts->tried == round * PROGRAMS; });
           jack_client_close(client);
         }

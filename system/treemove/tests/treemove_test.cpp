@@ -110,7 +110,7 @@ TEST(Treemove, GoesOnAfterItWasKilled) {
     run("mkdir -p from/closed disk/to/own; echo the whole take >from/closed/take; mkdir from/own; "
         "chmod 550 from/closed from/own; chmod 711 disk/to/own");
     scratch.write("killer", "#!/bin/sh\n" + mv + "\nkill -9 $PPID\n");
-    run("chmod +x killer; mount --bind killer /bin/mv; treemove from disk/to; umount /bin/mv");
+    run("chmod +x killer; mount --bind killer /bin/mv; treemove from disk/to; umount -l /bin/mv");
     EXPECT_EQ(run("cat disk/to/closed/take"),
               "cat: disk/to/closed/take: No such file or directory\n");
     run("treemove from disk/to");
@@ -120,7 +120,7 @@ TEST(Treemove, GoesOnAfterItWasKilled) {
   }
   // A new take may have the name by then.
   EXPECT_THAT(run("mkdir from; echo first >from/take; mount --bind killer /bin/mv\n"
-                  "treemove from disk/to; umount /bin/mv; echo second >from/take\n"
+                  "treemove from disk/to; umount -l /bin/mv; echo second >from/take\n"
                   "treemove from disk/to; cat disk/to/take from/take"),
               testing::EndsWith("Directory not empty\nfirst\nsecond\n"));
   run("umount disk");
