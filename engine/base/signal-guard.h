@@ -1,10 +1,12 @@
 #pragma once
 
 #include <immintrin.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <csetjmp>
 #include <csignal>
+#include <ctime>
 
 /// Runs work that may get a signal for what it does, such as SIGFPE for a division by zero. The
 /// signal ends that work, not the program; other code gets it as before. The handler comes with the
@@ -14,12 +16,17 @@ class SIGNAL_GUARD {
  public:
   SIGNAL_GUARD() { [[maybe_unused]] static const bool is_installed = install(); }
 
+  /// From now on the signal also ends work for which this thread has computed for seconds: it would
+  /// never end by itself.
+  void watch_time() const { thread_local const TIMER timer; }
+
   /// Answers whether the work came to its end. Nothing is cleaned up behind work that did not.
   template <typename WORK>
   bool run(const WORK& work) const {
     const unsigned float_mode = _mm_getcsr();
     sigjmp_buf place;
     place_ = &place;
+    timer_signals_ = 0;
     const bool is_possible = sigsetjmp(place, 0) == 0;
     std::atomic_signal_fence(std::memory_order_seq_cst);
     if (is_possible)
@@ -32,18 +39,44 @@ class SIGNAL_GUARD {
   }
 
  private:
-  static void handle(int) {
+  /// Sends its thread the signal each time that this has computed for two seconds.
+  class TIMER {
+   public:
+    TIMER() {
+      sigevent event = {};
+      event.sigev_notify = SIGEV_THREAD_ID;
+      event.sigev_signo = SIGNAL;
+      event._sigev_un._tid = gettid();
+      const itimerspec seconds = {{2, 0}, {2, 0}};
+      exists_ = timer_create(CLOCK_THREAD_CPUTIME_ID, &event, &timer_) == 0 &&
+                timer_settime(timer_, 0, &seconds, nullptr) == 0;
+    }
+    ~TIMER() {
+      if (exists_) timer_delete(timer_);
+    }
+    TIMER(const TIMER&) = delete;
+    TIMER& operator=(const TIMER&) = delete;
+
+   private:
+    timer_t timer_;
+    bool exists_;
+  };
+
+  static void handle(int, siginfo_t* info, void*) {
+    // The first one may come at any moment, the second one only to work that goes on and on.
+    if (info->si_code == SI_TIMER && (place_ == nullptr || ++timer_signals_ < 2)) return;
     if (place_ != nullptr) siglongjmp(*place_, 1);
     sigaction(SIGNAL, &others_, nullptr);  // which gets the same signal again
   }
 
   static bool install() {
     struct sigaction ours = {};
-    ours.sa_handler = handle;
-    ours.sa_flags = SA_NODEFER;  // it doesn't return
+    ours.sa_sigaction = handle;
+    ours.sa_flags = SA_SIGINFO | SA_RESTART | SA_NODEFER;  // it may not return
     return sigaction(SIGNAL, &ours, &others_) == 0;
   }
 
   static inline thread_local constinit sigjmp_buf* place_ = nullptr;
+  static inline thread_local constinit int timer_signals_ = 0;  ///< during this work
   static inline struct sigaction others_;
 };

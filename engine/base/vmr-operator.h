@@ -37,6 +37,10 @@ class OPERATOR : public DYNAMIC_OBJECT<float> {
   /// period it may not. Nothing else changes.
   virtual void make_room(int /*param*/, float /*value*/) {}
 
+  /// Sets a parameter by hand while the operator is heard. One that would burst when the value
+  /// jumps may take a moment to get there; get_parameter() answers the new value at once.
+  virtual void glide_parameter(int param, float value) { set_parameter(param, value); }
+
   OPERATOR* clone() const override = 0;
   OPERATOR* new_instance() const override = 0;
 };
@@ -47,10 +51,6 @@ class CHAIN_OPERATOR : public OPERATOR {
   /// Binds the operator to the chain's buffer; it stays bound until release().
   virtual void init(SAMPLE_BUFFER* sbuf) = 0;
   virtual void release() {}
-
-  /// Sets a parameter by hand while the operator is heard. One that would burst when the value
-  /// jumps may take a moment to get there; get_parameter() answers the new value at once.
-  virtual void glide_parameter(int param, float value) { set_parameter(param, value); }
 
   /// Processes the bound buffer (engine thread).
   virtual void process() = 0;

@@ -1,6 +1,7 @@
 #include "operators/audiofx_ladspa.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "base/dbc.h"
@@ -19,7 +20,7 @@ constexpr MODULE_LOG Log(kUnit);
 constexpr float kUsualRate = 44100;
 
 /// Many filters burst when a frequency jumps. In steps of so many samples, over a tenth of a
-/// second, they don't.
+/// second, most don't.
 constexpr int kGlideStep = 32;
 
 std::string Text(const char* text) { return text ? text : ""; }
@@ -122,7 +123,7 @@ void EFFECT_LADSPA::set_parameter(int param, float value) {
   if (param < 1 || param > static_cast<int>(parameter_values_.size())) return;
   parameter_values_[param - 1] = value;
   glides_[param - 1].steps = 0;
-  if (has_failed_ || has_crashed_) {
+  if (has_failed_ || is_fragile_) {
     deactivate();
     activate();
   }
@@ -136,10 +137,17 @@ float EFFECT_LADSPA::get_parameter(int param) const {
 
 void EFFECT_LADSPA::glide_parameter(int param, float value) {
   const bool exists = param >= 1 && param <= static_cast<int>(glides_.size());
-  if (!exists || !is_heard_ || !glides_[param - 1].is_possible)
-    set_parameter(param, value);
-  else if (value != get_parameter(param))
-    glides_[param - 1] = {true, value, std::max(samples_per_second() / 10 / kGlideStep, 1)};
+  if (!exists || !is_heard_ || is_fragile_) return set_parameter(param, value);
+  if (value == get_parameter(param)) return;
+  limiter_.expect_burst();
+  GLIDE& glide = glides_[param - 1];
+  if (!glide.is_possible) return set_parameter(param, value);
+  const float start = parameter_values_[param - 1];
+  const bool is_ratio = start * value > 0;  // frequencies are heard as ratios
+  glide.target = value;
+  glide.steps = std::max(samples_per_second() / 10 / kGlideStep, 1);
+  glide.factor = is_ratio ? std::pow(value / start, 1.0f / glide.steps) : 1;
+  glide.summand = is_ratio ? 0 : (value - start) / glide.steps;
 }
 
 bool EFFECT_LADSPA::move_controls() {
@@ -148,8 +156,7 @@ bool EFFECT_LADSPA::move_controls() {
     GLIDE& glide = glides_[n];
     if (glide.steps == 0) continue;
     float& value = parameter_values_[n];
-    value = glide.steps == 1 ? glide.target : value + (glide.target - value) / glide.steps;
-    --glide.steps;
+    value = --glide.steps == 0 ? glide.target : value * glide.factor + glide.summand;
     has_moved = true;
   }
   return has_moved;
@@ -220,6 +227,7 @@ void EFFECT_LADSPA::end_instances() {
 
 void EFFECT_LADSPA::activate() {
   has_failed_ = has_crashed_ = is_heard_ = false;
+  limiter_ = BURST_LIMITER(samples_per_second());
   for (size_t n = 0; n < glides_.size(); ++n)
     if (std::exchange(glides_[n].steps, 0) > 0) parameter_values_[n] = glides_[n].target;
   if (!descriptor_->activate) return;
@@ -263,16 +271,19 @@ bool EFFECT_LADSPA::is_connected() const {
 void EFFECT_LADSPA::run(int samples) {
   // An instance without a channel would work on its own output again and again.
   const int count = std::min(static_cast<int>(instances_.size()), sbuf_repp->number_of_channels());
+  guard_.watch_time();
   has_crashed_ = !guard_.run([&] {
     for (int n = 0; n < count; ++n) descriptor_->run(instances_[n], samples);
   });
-  if (has_crashed_)
-    Log(VMR_LOGGER::ERROR, "LADSPA plugin \"", name_,
-        "\" can't compute with these values; it is silent until one is set.");
+  if (!has_crashed_) return;
+  is_fragile_ = true;
+  Log(VMR_LOGGER::ERROR, "LADSPA plugin \"", name_,
+      "\" can't compute with these values; it is silent until one is set.");
 }
 
 void EFFECT_LADSPA::process() {
   if (!is_connected()) connect_audio_ports();
+  limiter_.hear_input(*sbuf_repp);
   const int length = sbuf_repp->length_in_samples();
   int done = 0;
   while (done < length && !has_crashed_ && move_controls()) {
@@ -297,5 +308,6 @@ void EFFECT_LADSPA::process() {
       sample = finite;
     }
   if (replaced) has_failed_ = true;
+  limiter_.limit_output(*sbuf_repp);
   is_heard_ = !has_failed_ && !has_crashed_;
 }

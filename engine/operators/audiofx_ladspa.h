@@ -7,6 +7,7 @@
 
 #include "base/signal-guard.h"
 #include "operators/audiofx.h"
+#include "operators/burst-limiter.h"
 
 /// Runs a LADSPA plug-in. Each of its control ports is a parameter.
 ///
@@ -42,7 +43,8 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   struct GLIDE {
     bool is_possible;  ///< an input with continuous values
     float target = 0;
-    int steps = 0;  ///< that are left
+    float factor = 1, summand = 0;  ///< for each step
+    int steps = 0;                  ///< that are left
   };
 
   void scan_ports();
@@ -71,10 +73,13 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   std::vector<LADSPA_Handle> instances_;
   /// It made what isn't a number, and may keep it for good: the next value starts it anew.
   bool has_failed_ = false;
-  /// It divided by zero or the like. It doesn't run until it starts anew.
+  /// It divided by zero or the like, or came to no end. It doesn't run until it starts anew.
   bool has_crashed_ = false;
+  /// It did so once. What it remembers may not fit the next value: each one starts it anew.
+  bool is_fragile_ = false;
   /// It has worked since it started: only then a value that jumps can make it burst.
   bool is_heard_ = false;
+  BURST_LIMITER limiter_;
   const SIGNAL_GUARD<SIGFPE> guard_;
   /// The channels that the audio ports are connected to.
   std::vector<const float*> connected_channels_;

@@ -198,6 +198,11 @@ void PRESET::make_room(int param, float value) {
   for (const Slave& slave : slaves_[param - 1]) slave.object->make_room(slave.param, value);
 }
 
+void PRESET::glide_parameter(int param, float value) {
+  if (param < 1 || param > static_cast<int>(slaves_.size())) return;
+  for (const Slave& slave : slaves_[param - 1]) slave.object->glide_parameter(slave.param, value);
+}
+
 PRESET* PRESET::clone() const {
   auto copy = std::make_unique<PRESET>(definition_);
   copy_parameters_to(*copy);

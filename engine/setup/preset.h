@@ -52,6 +52,7 @@ class PRESET : public CHAIN_OPERATOR, public VMR_SAMPLERATE_AWARE {
   void describe_parameter(int param, PARAMETER_INFO* info) const override;
   bool is_parameter_count(int param) const override;
   void make_room(int param, float value) override;
+  void glide_parameter(int param, float value) override;
   PRESET* clone() const override;
   PRESET* new_instance() const override { return new PRESET(definition_); }
 

@@ -153,7 +153,7 @@ TEST(Ladspa, FollowsTheBufferAsItChanges) {
   EXPECT_THAT(process(4, 2), ElementsAre(0.5f, 0.5f)) << "it recovers";
 }
 
-TEST(Ladspa, DivisionByZeroSilencesOnlyThePluginUntilAValueIsSet) {
+TEST(Ladspa, AFaultSilencesOnlyThePluginUntilAValueIsSet) {
   Plugin plugin({kAudioIn, kAudioOut, kAudioOut, kControl}, {"in", "left", "right", "divisor"});
   static int runs;
   runs = 0;
@@ -162,6 +162,8 @@ TEST(Ladspa, DivisionByZeroSilencesOnlyThePluginUntilAValueIsSet) {
     ++runs;
     ports[1][0] = 0.75f;
     if (*ports[3] == 0) DivideByZero();
+    while (*static_cast<volatile float*>(ports[3]) < 0) {
+    }
     ports[2][0] = 0.5f;
   };
   SAMPLE_BUFFER buffer(1, 3);
@@ -174,8 +176,8 @@ TEST(Ladspa, DivisionByZeroSilencesOnlyThePluginUntilAValueIsSet) {
   };
   const unsigned float_mode = _mm_getcsr();
   _mm_setcsr(float_mode | 0x8040);  // as the engine does
-  for (int time = 0; time < 2; ++time) {
-    effect.set_parameter(1, 0);
+  for (const float divisor : {0, 0, -1}) {
+    effect.set_parameter(1, divisor);
     EXPECT_THAT(process(), ElementsAre(0, 0, 0.25f));
     EXPECT_THAT(process(), ElementsAre(0, 0, 0.25f));
     EXPECT_EQ(_mm_getcsr() & 0x8040, 0x8040) << "denormals count as zero";
@@ -183,7 +185,7 @@ TEST(Ladspa, DivisionByZeroSilencesOnlyThePluginUntilAValueIsSet) {
     EXPECT_THAT(process(), ElementsAre(0.75f, 0.5f, 0.25f));
   }
   _mm_setcsr(float_mode);
-  EXPECT_EQ(runs, 4) << "it ran on after its fault";
+  EXPECT_EQ(runs, 6) << "it ran on after its fault";
   EXPECT_DEATH(DivideByZero(), "") << "a fault elsewhere";
 }
 
@@ -193,7 +195,7 @@ TEST(Ladspa, GlidesToValuesThatAreSetByHand) {
                 {{}, {}, {}, kWhole});
   plugin.run = [](LADSPA_Handle handle, unsigned long samples) {
     const auto& ports = static_cast<Instance*>(handle)->ports;
-    for (unsigned long n = 0; n < samples; ++n) ports[1][n] = ports[0][n] + *ports[2] + *ports[3];
+    for (unsigned long n = 0; n < samples; ++n) ports[1][n] = (*ports[2] + *ports[3]) / 32;
   };
   constexpr int kLength = 5000;  // no whole number of steps
   SAMPLE_BUFFER buffer(kLength, 1);
@@ -218,17 +220,55 @@ TEST(Ladspa, GlidesToValuesThatAreSetByHand) {
   effect.glide_parameter(1, 1);
   EXPECT_EQ(effect.get_parameter(1), 1);
   EXPECT_EQ(std::unique_ptr<EFFECT_LADSPA>(effect.clone())->get_parameter(1), 1);
-  EXPECT_NEAR(process(), 1 / 150.0, 1e-5);
-  EXPECT_EQ(sound[kLength - 1], 1);
+  EXPECT_NEAR(process() * 32, 1 / 150.0, 1e-5);
+  EXPECT_EQ(sound[kLength - 1] * 32, 1);
   EXPECT_EQ(process(), 0);
+
+  effect.glide_parameter(1, 4);
+  process();
+  EXPECT_NEAR(sound[75 * 32] * 32, 2, 0.03) << "halfway it is an octave higher";
+  EXPECT_EQ(sound[kLength - 1] * 32, 4);
 
   effect.glide_parameter(2, 3);
   EXPECT_EQ(process(), 0) << "a whole number doesn't glide";
-  EXPECT_EQ(sound[0], 4);
+  EXPECT_EQ(sound[0] * 32, 7);
   effect.glide_parameter(1, 0);
   effect.set_parameter(1, 2);
   EXPECT_EQ(process(), 0) << "a controller's value counts at once";
-  EXPECT_EQ(sound[0], 5);
+  EXPECT_EQ(sound[0] * 32, 5);
+}
+
+TEST(Ladspa, ABurstIsHeldUntilItIsMeant) {
+  Plugin plugin({kAudioIn, kAudioOut, kControl}, {"in", "out", "gain"});
+  plugin.run = [](LADSPA_Handle handle, unsigned long samples) {
+    const auto& ports = static_cast<Instance*>(handle)->ports;
+    for (unsigned long n = 0; n < samples; ++n) ports[1][n] = ports[0][n] * *ports[2];
+  };
+  constexpr int kLength = 480;
+  SAMPLE_BUFFER buffer(kLength, 1);
+  EFFECT_LADSPA effect(&plugin);
+  effect.set_samples_per_second(48000);
+  effect.init(&buffer);
+  /// Answers the loudest sample of so many hundredths of a second.
+  const auto play = [&](int periods) {
+    float loudest = 0;
+    for (int period = 0; period < periods; ++period) {
+      for (int n = 0; n < kLength; ++n) buffer.buffer[0][n] = n % 2 ? 0.25f : -0.25f;
+      effect.process();
+      for (int n = 0; n < kLength; ++n) loudest = std::max(loudest, std::fabs(buffer.buffer[0][n]));
+    }
+    return loudest;
+  };
+  effect.set_parameter(1, 2);
+  EXPECT_EQ(play(10), 0.5f);
+  effect.glide_parameter(1, 100);
+  EXPECT_LT(play(10), 1.3f);
+  effect.glide_parameter(1, 2);
+  play(20);
+  EXPECT_EQ(play(1), 0.5f) << "it recovers";
+  effect.glide_parameter(1, 20);
+  play(200);
+  EXPECT_EQ(play(1), 5);
 }
 
 TEST(Ladspa, PassesAudioWhenThePluginDoesNotStart) {

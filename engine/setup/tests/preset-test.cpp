@@ -120,6 +120,23 @@ TEST(Preset, CopiesHaveObjectsOfTheirOwn) {
   EXPECT_EQ(fresh->get_parameter(1), 100);
 }
 
+TEST(Preset, ItsPluginsGlideToValuesThatAreSetByHand) {
+  SAMPLE_BUFFER buffer(10, 1);
+  PRESET preset("-el:amp_mono,%1 -ppd:1");
+  preset.init(&buffer);
+  const auto level = [&] {
+    std::fill_n(buffer.buffer[0].get(), 10, 0.01f);
+    preset.process();
+    return buffer.buffer[0][0];
+  };
+  level();
+  preset.glide_parameter(1, 8);
+  EXPECT_EQ(preset.get_parameter(1), 8);
+  EXPECT_LT(level(), 0.02f);
+  preset.set_parameter(1, 8);
+  EXPECT_FLOAT_EQ(level(), 0.08f);
+}
+
 TEST(Preset, ItsFadesFollowTheChainsPosition) {
   SAMPLE_BUFFER buffer(100, 1);
   CHAIN chain;

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <limits>
+
+class SAMPLE_BUFFER;
+
+/// Many filters of others burst when a value jumps. From then on this holds an effect a little above
+/// the loudest sample that went in or came out lately. The limit rises soon, so that a value that is
+/// meant to make the sound louder does.
+class BURST_LIMITER {
+ public:
+  explicit BURST_LIMITER(int rate = 48000) : rate_(rate) {}
+
+  /// A value was set by hand.
+  void expect_burst();
+
+  /// For each period, with what goes into the effect and then with what has come out.
+  void hear_input(const SAMPLE_BUFFER& sound);
+  void limit_output(SAMPLE_BUFFER& sound);
+
+ private:
+  void turn_down(SAMPLE_BUFFER& sound, float limit);
+
+  static constexpr float kNone = std::numeric_limits<float>::infinity();
+
+  int rate_;
+  float input_ = 0;     ///< the loudest sample of this period
+  float loudness_ = 0;  ///< the loudest sample lately
+  float limit_ = kNone, gain_ = 1;
+};
