@@ -4,9 +4,9 @@
 
 class SAMPLE_BUFFER;
 
-/// Many filters of others burst when a value jumps. From then on this holds an effect a little above
-/// the loudest sample that went in or came out lately. The limit rises soon, so that a value that is
-/// meant to make the sound louder does.
+/// Many filters of others burst when a value jumps. From then on this holds an effect a little
+/// above the loudest sample that went in or came out lately. The limit rises soon, so that a value
+/// that is meant to make the sound louder does.
 class BURST_LIMITER {
  public:
   explicit BURST_LIMITER(int rate = 48000) : rate_(rate) {}
