@@ -19,10 +19,13 @@
 #include "common/graph_manager.h"
 #include "common/log.h"
 #include "common/messages.h"
+#include "common/process.h"
 #include "common/thread.h"
 #include "common/time.h"
 
 namespace {
+
+constexpr jack_time_t kPatience = 5'000'000;  // with a server that lives and runs no period
 
 /// The clients that were opened here and are not gone yet. A program may close one in a callback
 /// and again at its end.
@@ -108,16 +111,22 @@ JackPort* OwnPort(const jack_client_t* ext_client, const jack_port_t* port, cons
 }
 
 /// Waits until a change of the graph that was just asked for has taken effect. A server that runs
-/// no more periods is not waited for any longer than by its own cycle. A real-time thread never
-/// waits: the change would wait for the end of its period.
+/// no more periods is not waited for any longer than by its own cycle; one that only comes late on
+/// a busy machine is. A real-time thread never waits: the change would wait for the end of its
+/// period.
 void WaitGraphChange(const JackGraphManager* graph) {
   const JackEngineControl* const control = GetEngineControl();
   if (!control || !graph->IsPendingChange() || JackClient::InRealTimeThread()) {
     return;
   }
   JackLog("WaitGraphChange...\n");
-  const jack_time_t end = GetMicroSeconds() + 2 * control->fPeriodUsecs + control->fTimeOutUsecs;
-  while (graph->IsPendingChange() && GetMicroSeconds() < end) {
+  const jack_time_t start = GetMicroSeconds();
+  const jack_time_t cycle = 2 * control->fPeriodUsecs + control->fTimeOutUsecs;
+  const auto may_come = [&] {
+    const jack_time_t waited = GetMicroSeconds() - start;
+    return waited < cycle || (waited < cycle + kPatience && ProcessLives(control->fServer));
+  };
+  while (graph->IsPendingChange() && may_come()) {
     std::this_thread::sleep_for(std::chrono::microseconds(control->fPeriodUsecs / 2));
   }
 }

@@ -43,7 +43,8 @@ struct JackRecordsVersion {
 struct JackEngineControl : JackShmMem, JackRecordsVersion, JackEngineSettings {
   explicit JackEngineControl(const JackEngineSettings& settings) : JackEngineSettings(settings) {}
 
-  Shared<float> fCPULoad{0};  // percent
+  Shared<int32_t> fServer{0};  // its process, while a driver runs the cycle
+  Shared<float> fCPULoad{0};   // percent
   Shared<uint64_t> fPeriod{0};
   Shared<uint64_t> fComputation{0};
   Shared<uint64_t> fConstraint{0};

@@ -1,5 +1,7 @@
 #include "core/engine.h"
 
+#include <unistd.h>
+
 #include <cstdio>
 #include <cstring>
 
@@ -9,7 +11,8 @@
 
 namespace {
 
-constexpr long kOpenTimeOut = 5'000'000;
+/// Microseconds for which a busy machine, or a card that hangs, may hold up the driver's thread.
+constexpr jack_time_t kPatience = 5'000'000;
 
 uint64_t Bit(int refnum) { return uint64_t{1} << refnum; }
 
@@ -146,8 +149,8 @@ int JackEngine::ExternalOpenAux(JackExternalClient* client, const char* name, in
     jack_error("Cannot open client");
     return -1;
   }
-  if (!fRunning || !fSignal->TimedWait(kOpenTimeOut,
-                                       [this, cycle = fCycle.load()] { return fCycle != cycle; })) {
+  if (!fRunning ||
+      !fSignal->TimedWait(kPatience, [this, cycle = fCycle.load()] { return fCycle != cycle; })) {
     jack_error("Driver is not running");
     return -1;
   }
@@ -214,7 +217,7 @@ void JackEngine::ClientCloseAux(int refnum, bool wait) {
     LeaveGraph(refnum);
   }
   fGraphManager->RemoveAllPorts(refnum);
-  if (wait && !WaitForSwitch(2 * fSettings.fTimeOutUsecs)) {
+  if (wait && !WaitForSwitch()) {
     jack_error("JackEngine::ClientCloseAux wait error ref = %d", refnum);
   }
   fStandIn.Forget(refnum);
@@ -245,7 +248,7 @@ int JackEngine::ClientActivate(int refnum) {
     fGraphManager->Activate(refnum);
     fActivated |= Bit(refnum);
   }
-  if (!WaitForSwitch(10 * fSettings.fTimeOutUsecs)) {
+  if (!WaitForSwitch()) {
     jack_error("JackEngine::ClientActivate wait error ref = %d name = %s", refnum, fNames[refnum]);
     LeaveGraph(refnum);  // It won't play, so nobody may wait for it.
     return -1;
@@ -269,7 +272,7 @@ int JackEngine::ClientDeactivate(int refnum) {
     // The cycle may wait for this client, and the client, in its own cycle, for this call.
     fStandIn.TakeOver(refnum);
   }
-  if (!WaitForSwitch(10 * fSettings.fTimeOutUsecs)) {
+  if (!WaitForSwitch()) {
     jack_error("JackEngine::ClientDeactivate wait error ref = %d name = %s", refnum,
                fNames[refnum]);
     return -1;
@@ -284,7 +287,7 @@ void JackEngine::ClientDied(int refnum) {
   }
   if (IsActivated(refnum)) {
     LeaveGraph(refnum);
-    if (!WaitForSwitch(10 * fSettings.fTimeOutUsecs)) {
+    if (!WaitForSwitch()) {
       jack_error("JackServer: DeadClient ref = %d cannot be removed from the graph !!", refnum);
     }
   }
@@ -294,7 +297,10 @@ void JackEngine::ClientDied(int refnum) {
 void JackEngine::SetRunning(bool running) {
   std::lock_guard lock(fLock);
   fRunning = running;
+  fEngineControl->fServer = running ? getpid() : 0;
 }
+
+bool JackEngine::WaitForSwitch() { return WaitForSwitch(2 * fSettings.fTimeOutUsecs + kPatience); }
 
 bool JackEngine::WaitForSwitch(jack_time_t usecs) {
   return !fRunning ||

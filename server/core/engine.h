@@ -114,7 +114,9 @@ class JackEngine {
   void ClientCloseAux(int refnum, bool wait);
   int CloseInternal(int refnum, bool wait);
   /// Waits until the graph runs as it is written now; the driver's thread no longer uses what was
-  /// taken out of it. False after `usecs` microseconds.
+  /// taken out of it. False when that thread hangs.
+  bool WaitForSwitch();
+  /// The same; false after `usecs` microseconds.
   bool WaitForSwitch(jack_time_t usecs);
   bool IsActivated(int refnum) const { return (fActivated >> refnum & 1) != 0; }
   /// Takes a member out of the graph, from the next cycle on.

@@ -35,6 +35,7 @@ class AudioServer {
     if (!Listens()) throw std::runtime_error("The audio server does not start.");
   }
 
+  void Signal(int signal) { process_.Signal(signal); }
   /// SIGTERM for an orderly end, SIGKILL for a crash.
   int End(int signal) { return process_.End(signal); }
 

@@ -87,6 +87,29 @@ TEST(Playing, PortsAreListedAndBelongToTheirClient) {
   EXPECT_EQ(jack_port_by_name(one, "two:in"), nullptr);
 }
 
+// A busy machine holds it up for much longer than a period waits for its clients.
+TEST(Playing, ALateServerIsWaitedFor) {
+  TestServer server(8192, 20);
+  Player player("player");
+  std::thread machine;
+  const auto hold_up_server = [&] {
+    server.Signal(SIGSTOP);
+    machine = std::thread([&] {
+      usleep(800'000);
+      server.Signal(SIGCONT);
+    });
+  };
+  std::thread starting([&] { EXPECT_TRUE(player.Activate()); });
+  usleep(20'000);  // in the midst of it
+  hold_up_server();
+  machine.join();
+  starting.join();
+  ASSERT_TRUE(player.Connect("player:out", "player:in"));
+  hold_up_server();
+  EXPECT_EQ(jack_port_connected(jack_port_by_name(player, "player:in")), 1);
+  machine.join();
+}
+
 TEST(Playing, ThreadsShareAClient) {
   TestServer server;
   Player player("player");
