@@ -161,6 +161,7 @@ int JackAudioDriver::ProcessSync() {
   } else {
     jack_error("JackAudioDriver::ProcessSync: error");
   }
+  fEngine->SilenceLate();
   if (Write() < 0) {
     jack_error("Process: write error");
   }

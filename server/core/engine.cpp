@@ -458,8 +458,7 @@ void JackEngine::SilenceLate() {
     return;
   }
   for (int i = DRIVER_NUM; i < CLIENT_NUM; i++) {
-    const jack_client_timing_status_t status = fGraphManager->GetClientTiming(i)->fStatus;
-    if (IsActivated(i) && (status == NotTriggered || status == Triggered)) {
+    if (IsActivated(i) && fGraphManager->GetClientTiming(i)->fStatus != Finished) {
       fGraphManager->SilenceOutputs(i);
     }
   }

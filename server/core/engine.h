@@ -77,8 +77,8 @@ class JackEngine {
   /// One period. False while the graph of an earlier period is still waited for: then the clients
   /// are not to be started.
   bool Process(jack_time_t callbackUsecs);
-  /// Before the device plays what the clients made one period ago: who didn't come to it is silent,
-  /// or the period before would sound again.
+  /// Before the device plays what the clients have made: who isn't done is silent, or the period
+  /// before would sound again.
   void SilenceLate();
   /// Until when all drivers together wait for the clients of the present period; microseconds of
   /// the monotonic clock.

@@ -250,30 +250,37 @@ TEST_F(AlsaDriverTest, ChangesItsPeriod) {
 }
 
 TEST_F(AlsaDriverTest, PlaysNothingTwice) {
-  std::vector<std::string> options = options_;
-  options.erase(options.begin() + 1);  // clients may be late for a period
-  TestServer server(options);
-  {
-    Channel client(1, 1);
-    std::atomic<int> waits = 0;
-    Player slow("slow", [&](const float*, float* out, jack_nframes_t frames) {
-      std::fill_n(out, frames, 0.0f);
-      if (waits > 0) {
-        waits--;
-        usleep(30'000);
+  const struct {
+    std::vector<std::string> options;
+    int delay;   // microseconds: a client is late, the card still has sound
+    bool xruns;  // the clients are told
+  } cases[] = {{{"-m", "-t", "500", "-d", "alsa", "-p", "8192"}, 250'000, true},
+               {{"-m", "-S", "-t", "100", "-d", "alsa", "-p", "8192"}, 130'000, false}};
+  for (const auto& [options, delay, xruns] : cases) {
+    SCOPED_TRACE(delay);
+    TestServer server(options);
+    {
+      Channel client(1, 1);
+      std::atomic<int> waits = 0;
+      Player slow("slow", [&](const float*, float* out, jack_nframes_t frames) {
+        std::fill_n(out, frames, 0.0f);
+        if (waits > 0) {
+          usleep(delay);
+          waits--;
+        }
+        return 0;
+      });
+      EXPECT_TRUE(slow.Activate() && slow.Connect("slow:out", "client1:in"));
+      for (int i = 0; i < 3; i++) {
+        EXPECT_TRUE(client.HearsOn(16));
+        const int before = client.xruns;
+        waits = 1;
+        EXPECT_TRUE(WaitFor([&] { return waits == 0 && (!xruns || client.xruns > before); }));
       }
-      return 0;
-    });
-    EXPECT_TRUE(slow.Activate() && slow.Connect("slow:out", "client1:in"));
-    for (int i = 0; i < 3; i++) {
-      EXPECT_TRUE(client.HearsOn(10));
-      const int before = client.xruns;
-      waits = 1;
-      EXPECT_TRUE(WaitFor([&] { return client.xruns > before; }));
+      EXPECT_TRUE(PlaysWell("S32_LE", 1));
     }
-    EXPECT_TRUE(PlaysWell("S32_LE", 1));
+    EXPECT_EQ(server.End(SIGTERM), 0);
   }
-  EXPECT_EQ(server.End(SIGTERM), 0);
 }
 
 TEST_F(AlsaDriverTest, SaysWhyACardIsOfNoUse) {
