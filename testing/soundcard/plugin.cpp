@@ -4,8 +4,9 @@
 // SOUNDCARD_EVENTS makes it fail on request: a list such as "overrun@24000 suspend@48000 short@100"
 // of what happens once a program has moved that many frames to or from the card. From `short` on,
 // it moves no more than 7 frames in one transfer; after `unplug` it is gone until it is opened
-// anew, and busy the first SOUNDCARD_UNREADY times. SOUNDCARD_FORMAT is the only sample format that
-// it has, such as S24_3LE.
+// anew, and busy the first SOUNDCARD_UNREADY times. A test that isn't ready for them yet when the
+// card starts names a file in SOUNDCARD_EVENTS_FROM: frames count once it exists.
+// SOUNDCARD_FORMAT is the only sample format that it has, such as S24_3LE.
 
 #include <alsa/asoundlib.h>
 #include <alsa/pcm_external.h>
@@ -48,6 +49,11 @@ std::vector<Incident> ReadIncidents() {
   return incidents;
 }
 
+bool IncidentsMayCome() {
+  const char* file = std::getenv("SOUNDCARD_EVENTS_FROM");
+  return !file || access(file, F_OK) == 0;
+}
+
 /// How often it will be busy, for playback and capture.
 std::atomic<int> unready[2];
 
@@ -56,7 +62,7 @@ struct Card {
   int timer = -1;
   double rate = 0;      // frames a second, as this card's clock counts them
   int64_t started = 0;  // when the current run began
-  uint64_t moved = 0;   // frames taken from the program or given to it
+  uint64_t moved = 0;   // frames taken from the program or given to it, for the incidents
   snd_pcm_uframes_t stop_threshold = 0;
   std::vector<Incident> incidents = ReadIncidents();
   bool short_transfers = false;
@@ -185,7 +191,7 @@ snd_pcm_sframes_t Transfer(snd_pcm_ioplug_t* io, const snd_pcm_channel_area_t* a
     }
     card.next = card.first + position + 1;
   }
-  card.moved += size;
+  if (!card.incidents.empty() && IncidentsMayCome()) card.moved += size;
   return size;
 }
 

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 
@@ -105,6 +106,7 @@ class AlsaDriverTest : public testing::Test {
     Set("SOUNDCARD_PLAYBACK", scratch_.path("out.wav"));
     Set("SOUNDCARD_PPM", "300");
     Set("SOUNDCARD_EVENTS", "");
+    Set("SOUNDCARD_EVENTS_FROM", scratch_.path("ready"));
   }
   static void Set(const char* name, const std::string& value) { setenv(name, value.c_str(), 1); }
 
@@ -146,7 +148,8 @@ class AlsaDriverTest : public testing::Test {
   }
 
   const house::ScratchFolder scratch_;
-  const std::vector<std::string> options_ = {"-m", "-S", "-t", "500", "-d", "alsa"};
+  // It waits for the clients however busy the machine is: the card may lose whole periods only.
+  const std::vector<std::string> options_ = {"-m", "-S", "-t", "60000", "-d", "alsa"};
 };
 
 TEST_F(AlsaDriverTest, PlaysAndRecordsEverySample) {
@@ -170,6 +173,7 @@ TEST_F(AlsaDriverTest, GoesOnAfterLosses) {
   TestServer server(options_);
   {
     Channel left(1, 1), right(2, -1);
+    scratch_.write("ready", "");
     EXPECT_TRUE(WaitFor([&] { return left.xruns >= 3; }));
     EXPECT_TRUE(left.HearsOn() && right.HearsOn());
     EXPECT_EQ(left.heard.Faults() + right.heard.Faults(), 0);
@@ -179,17 +183,22 @@ TEST_F(AlsaDriverTest, GoesOnAfterLosses) {
 }
 
 TEST_F(AlsaDriverTest, KeepsTimeWithoutItsCard) {
-  Set("SOUNDCARD_EVENTS", "unplug@48000");
+  Set("SOUNDCARD_EVENTS", "unplug@1024");
   TestServer server(options_);
   Channel client(1, 1);
-  EXPECT_TRUE(WaitFor([&] { return client.xruns > 0; }));
+  EXPECT_TRUE(client.HearsOn(5));
+  const int before = client.xruns;
+  const std::string ready = scratch_.write("ready", "");
+  EXPECT_TRUE(WaitFor([&] { return client.xruns > before; }));
   const auto start = std::chrono::steady_clock::now();
-  EXPECT_TRUE(client.player().PlaysOn(50));
+  EXPECT_TRUE(client.player().PlaysOn(60));
   EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(1000));
 
   // It is looked for when the driver starts again.
   client.heard.Forget();
+  EXPECT_TRUE(client.player().PlaysOn(5));
   EXPECT_EQ(client.heard.Longest(), 0);
+  std::filesystem::remove(ready);
   jack_set_freewheel(client.player(), 1);
   jack_set_freewheel(client.player(), 0);
   EXPECT_TRUE(client.HearsOn(5));
