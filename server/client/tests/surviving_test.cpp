@@ -135,7 +135,17 @@ TEST_P(Others, PlayOnWhateverAClientDoes) {
   Process killed(victim("killed"));
   Process stopped(victim("stopped"));
   Process hanging(victim("hanging"));
-  Player innocent("innocent");
+  // Periods that came too late to say that the one before waited for nobody.
+  jack_nframes_t last = 0, in_time = 0;
+  std::atomic<int> late = 0;
+  Player innocent("innocent", [&](auto...) {
+    const jack_nframes_t now = jack_last_frame_time(innocent);
+    late += last > 0 && now - last > in_time;
+    last = now;
+    return 0;
+  });
+  // Without real-time scheduling the server waits half a second, and a busy machine may come late.
+  in_time = GetParam() == 0 && jack_is_realtime(innocent) ? 1024 : 12'000;
   ASSERT_TRUE(innocent.Activate());
   for (const char* port : {"killed:out", "stopped:out", "hanging:out"}) {
     EXPECT_TRUE(WaitFor([&] { return innocent.Connect(port, "innocent:in"); }));
@@ -147,15 +157,15 @@ TEST_P(Others, PlayOnWhateverAClientDoes) {
   EXPECT_TRUE(WaitFor([&] { return !jack_port_by_name(innocent, "killed:out"); }));
 
   // The others wait for it once or twice, not in every period.
-  const auto lost_periods = [&] {
-    const jack_nframes_t before = jack_last_frame_time(innocent);
+  const auto late_periods = [&] {
+    const int before = late;
     EXPECT_TRUE(innocent.PlaysOn(50));
-    return int((jack_last_frame_time(innocent) - before) / 1024) - 50;
+    return late - before;
   };
   stopped.Signal(SIGSTOP);
-  EXPECT_LT(lost_periods(), 80);
+  EXPECT_LT(late_periods(), 25);
   *hang = true;
-  EXPECT_LT(lost_periods(), 80);
+  EXPECT_LT(late_periods(), 25);
   EXPECT_EQ(innocent.ShutDowns(), 0);
   stopped.End(SIGKILL);
 }

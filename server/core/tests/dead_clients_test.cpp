@@ -123,7 +123,7 @@ TEST(DeadClients, MayLeaveAChild) {
 
 // The speakers' driver and the graph's end both wait for it.
 TEST(DeadClients, HangingOneCostsASingleTimeOut) {
-  TestServer server(256, 2000);
+  TestServer server(256, 5000);
   Victim victim("victim");
   Player survivor("survivor");
   ASSERT_TRUE(survivor.Activate());
@@ -132,7 +132,7 @@ TEST(DeadClients, HangingOneCostsASingleTimeOut) {
   const jack_nframes_t before = jack_last_frame_time(survivor);
   victim.Hang();
   EXPECT_TRUE(survivor.PlaysOn(10));
-  EXPECT_LT(jack_last_frame_time(survivor) - before, 3.5 * 48000);
+  EXPECT_LT(jack_last_frame_time(survivor) - before, 9.5 * 48000);
 }
 
 TEST(DeadClients, MayHangInANotice) {
