@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 
 #include "common/files.h"
@@ -142,7 +143,19 @@ int JackServerSocket::Bind(const char* dir, int which) {
     jack_error("Cannot bind server to socket (%s)", strerror(EADDRINUSE));
     return -1;
   }
-  return Bind(path);
+  // Who finds the file may connect: it gets its name when somebody listens. No client's file is
+  // called like the one before (JackFileName).
+  const std::string unready = path + "%";
+  if (Bind(unready) < 0) {
+    return -1;
+  }
+  if (rename(unready.c_str(), path.c_str()) < 0) {
+    jack_error("Cannot bind server to socket (%s)", strerror(errno));
+    Close();
+    return -1;
+  }
+  fName = path;
+  return 0;
 }
 
 int JackServerSocket::Bind(const char* dir, const char* name, int /*which*/) {
