@@ -132,6 +132,7 @@ TEST(Run, ReplacesADeadServer) {
     run sh -c 'touch up; until [ -e over ]; do sleep 0.01; done' &
     until [ -e up ]; do sleep 0.01; done
     kill -KILL $(cat /dev/shm/run-*/server)
+    flock /dev/shm/run-*/server true  # until it has ended
     run sh -c 'flock -n /dev/shm/run-*/server true || echo there is a server'
     touch over
     wait

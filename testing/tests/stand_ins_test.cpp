@@ -39,7 +39,8 @@ TEST(StandIns, MidiArrivesInOrderAndNotEarly) {
   const auto start = Clock::now();
   const house::Outcome run =
       RunWithHardware("stdbuf -oL aseqdump > " + scratch.path("log") + " & dump=$!\n" +
-                      "until aconnect -l | grep -q aseqdump; do sleep 0.01; done\n" +
+                      // Its port comes after its name.
+                      "until aconnect -l | grep -q \"0 'aseqdump\"; do sleep 0.01; done\n" +
                       "aplaymidi -d 0 -p aseqdump " + scratch.path("notes.mid") + "\n" +
                       "until grep -q unsubscribed " + scratch.path("log") +
                       "; do sleep 0.01; done\n" + "kill $dump; cat " + scratch.path("log"));
@@ -61,8 +62,10 @@ TEST(StandIns, MidiThroughIsRecorded) {
   // The loop is the worst that a user can do to it.
   const house::Outcome run = RunWithHardware(
       "aconnect 14:0 14:0\narecordmidi -p 14:0 " + taken + " & recorder=$!\n" +
-      "until aconnect -l | grep -q arecordmidi; do sleep 0.01; done\n" + "aplaymidi -d 0 -p 14:0 " +
-      scratch.path("notes.mid") + "\nkill -TERM $recorder; wait $recorder");
+      // The last thing before it records is that it catches this signal.
+      "until grep -q '^SigCgt:.*[4-7c-f]...$' /proc/$recorder/status; do sleep 0.01; done\n" +
+      "aplaymidi -d 0 -p 14:0 " + scratch.path("notes.mid") +
+      "\nkill -TERM $recorder; wait $recorder");
   EXPECT_EQ(run.status, 0) << run.output;
   const std::string bytes = scratch.read("taken.mid");
   EXPECT_THAT(bytes, HasSubstr("\x90\x3c\x64"));
