@@ -1,8 +1,12 @@
 #pragma once
 
 #include <arpa/inet.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
+#include <cstdint>
+#include <cstdio>
 #include <cstdlib>
 #include <string>
 
@@ -59,18 +63,29 @@ class RunningProgram {
   bool ended_ = false;
 };
 
-/// A port that nobody uses now, of UDP (SOCK_DGRAM) or TCP (SOCK_STREAM).
+/// A port of UDP (SOCK_DGRAM) or TCP (SOCK_STREAM) that nobody uses. No other test gets it while
+/// this process lives, and no program by chance: the kernel gives away those from 32768, liblo
+/// those below 20000.
 inline std::string FreePort(int type = SOCK_DGRAM) {
-  const int fd = socket(AF_INET, type, 0);
-  sockaddr_in address = {};
-  address.sin_family = AF_INET;
-  socklen_t length = sizeof address;
-  if (bind(fd, reinterpret_cast<sockaddr*>(&address), length) < 0 ||
-      getsockname(fd, reinterpret_cast<sockaddr*>(&address), &length) < 0) {
-    abort();
+  constexpr int kFirst = 20'000, kCount = 12'000;
+  static int next = getpid();
+  for (int tries = 0; tries < kCount; ++tries) {
+    const int port = kFirst + next++ % kCount;
+    // Stays open: its name, which is no file, tells the other tests.
+    const int claim = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    sockaddr_un name = {.sun_family = AF_UNIX, .sun_path = {}};
+    std::snprintf(name.sun_path + 1, sizeof name.sun_path - 1, "house-port-%d", port);
+    const int fd = socket(AF_INET, type | SOCK_CLOEXEC, 0);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(static_cast<uint16_t>(port));
+    const bool is_free = bind(claim, reinterpret_cast<sockaddr*>(&name), sizeof name) == 0 &&
+                         bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+    close(fd);
+    if (is_free) return std::to_string(port);
+    close(claim);
   }
-  close(fd);
-  return std::to_string(ntohs(address.sin_port));
+  abort();
 }
 
 }  // namespace house
