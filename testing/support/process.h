@@ -22,6 +22,7 @@ class Process {
     }
     if (pid_ == 0) {
       prctl(PR_SET_PDEATHSIG, SIGKILL);
+      signal(SIGHUP, SIG_DFL);  // the test itself may run under nohup
       _exit(Run(body));
     }
   }

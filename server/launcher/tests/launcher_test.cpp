@@ -42,7 +42,16 @@ class Launcher {
     posix_spawn_file_actions_init(&files);
     posix_spawn_file_actions_addopen(&files, 1, Log().c_str(), O_CREAT | O_TRUNC | O_WRONLY, 0666);
     posix_spawn_file_actions_adddup2(&files, 1, 2);
-    EXPECT_EQ(posix_spawnp(&pid_, argv[0], &files, nullptr, argv.data(), environ), 0);
+    // The test itself may run under nohup.
+    sigset_t hang_up;
+    sigemptyset(&hang_up);
+    sigaddset(&hang_up, SIGHUP);
+    posix_spawnattr_t defaults;
+    posix_spawnattr_init(&defaults);
+    posix_spawnattr_setflags(&defaults, POSIX_SPAWN_SETSIGDEF);
+    posix_spawnattr_setsigdefault(&defaults, &hang_up);
+    EXPECT_EQ(posix_spawnp(&pid_, argv[0], &files, &defaults, argv.data(), environ), 0);
+    posix_spawnattr_destroy(&defaults);
     posix_spawn_file_actions_destroy(&files);
   }
   ~Launcher() {
