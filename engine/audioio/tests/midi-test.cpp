@@ -121,15 +121,17 @@ TEST_F(RawMidi, TellsOtherMachinesOfStartAndStop) {
 
 namespace {
 
-/// Counts how often it is asked.
+/// Counts how often it is asked, and how often without its cable.
 class PIPE : public MIDI_IO_RAW {
  public:
   using MIDI_IO_RAW::MIDI_IO_RAW;
   long read_bytes(void* target, long bytes) override {
     ++reads;
-    return is_unplugged ? -ENODEV : MIDI_IO_RAW::read_bytes(target, bytes);
+    if (!is_unplugged) return MIDI_IO_RAW::read_bytes(target, bytes);
+    ++failures;
+    return -ENODEV;
   }
-  std::atomic<int> reads = 0;
+  std::atomic<int> reads = 0, failures = 0;
   std::atomic<bool> is_unplugged = false;
 };
 
@@ -162,12 +164,11 @@ TEST(MidiPipe, GoesOnWithTheNextWriterButNotAfterAnError) {
 
   testing::internal::CaptureStderr();
   pipe.is_unplugged = true;
-  pipe.reads = 0;
-  EXPECT_TRUE(WaitFor([&] { return pipe.reads == 1; }));
+  EXPECT_TRUE(WaitFor([&] { return pipe.failures == 1; }));
   server.stop();
   server.start();
   server.disable();
-  EXPECT_EQ(pipe.reads, 1);
+  EXPECT_EQ(pipe.failures, 1);
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "ERROR: Can't read from MIDI-device: rawmidi.\n");
 }
