@@ -236,7 +236,8 @@ TEST_P(Alsa, ARecordingKeepsTheTimeOfTheClockOrOfTheCardThatPlays) {
     const Clock::time_point after = Clock::now();
     const int64_t already_lost = input->lost_samples();
     std::this_thread::sleep_for(kStall);
-    input->read_buffer(&heard);
+    // The card is only asked again behind the silence for what was lost before.
+    for (int64_t silent = 0; silent <= already_lost; silent += kPeriod) input->read_buffer(&heard);
     const int64_t lost = input->lost_samples() - already_lost;
     if (plays)
       EXPECT_LE(lost, frames(after - before) + kBuffers);
