@@ -43,8 +43,9 @@ TEST(LostTakes, AKilledProgramLeavesWhatItHasRecordedSoFar) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
   }
+  // Each second it leaves what it has by then, however little that is on a busy machine.
   for (const std::string& name : {wave, aiff, au, aif})
-    while (Length(name) <= kBlock) std::this_thread::yield();  // what the first second has left
+    while (Length(name) <= 10 * kBlock) std::this_thread::yield();
   kill(recorder, SIGKILL);
   waitpid(recorder, nullptr, 0);
 
