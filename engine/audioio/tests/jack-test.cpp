@@ -3,58 +3,24 @@
 #include <gmock/gmock.h>
 #include <jack/jack.h>
 #include <signal.h>
-#include <sys/prctl.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
+#include <atomic>
 #include <thread>
 
 #include "audioio/audioio-jack.h"
 #include "audioio/tests/memory-file.h"
 #include "setup/tests/setup-fixture.h"
 #include "setup/vmr-engine.h"
-#include "support/command.h"
+#include "support/audio_server.h"
 
+using house::WaitFor;
 using testing::Contains;
 using testing::HasSubstr;
 
 namespace {
 
-bool WaitFor(const std::function<bool()>& condition) {
-  for (int n = 0; n < 6000; ++n) {
-    if (condition()) return true;
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
-  return false;
-}
-
-class SERVER {
- public:
-  SERVER() : process_(fork()) {
-    if (process_ == 0) {
-      prctl(PR_SET_PDEATHSIG, SIGKILL);
-      const std::string program = house::BuildFolder() + "/bin/tessaly";
-      execl(program.c_str(), "tessaly", "-m", "-S", "-d", "timer", "-p", "256", "-r", "48000",
-            nullptr);
-      _exit(1);
-    }
-    jack_set_error_function([](const char*) {});
-    jack_client_t* client = nullptr;
-    if (!WaitFor([&] { return (client = jack_client_new("waiting")) != nullptr; }))
-      throw std::runtime_error("The audio server does not start.");
-    jack_client_close(client);
-  }
-  ~SERVER() { end(SIGTERM); }
-  void end(int signal) {
-    if (process_ == 0) return;
-    kill(process_, signal);
-    waitpid(process_, nullptr, 0);
-    process_ = 0;
-  }
-
- private:
-  pid_t process_;
-};
+/// In milliseconds. The tests count samples: a client may come late, but must not miss a period.
+constexpr int kTimeOut = 60'000;
 
 /// Another musician: plays a ramp without end, and keeps what it hears once that isn't silence.
 class OTHER_CLIENT {
@@ -115,7 +81,9 @@ class Jack : public SETUP_TEST {
   void record(const std::string& client) {
     select("record");
     csetup.add_input(port(client));
-    csetup.add_output(std::make_unique<MEMORY_FILE>("take"), true);
+    auto take = std::make_unique<MEMORY_FILE>("take");
+    take->before_transfer = [this] { ++recorded; };
+    csetup.add_output(std::move(take), true);
   }
   void launch(bool batch) {
     csetup.enable();
@@ -132,6 +100,7 @@ class Jack : public SETUP_TEST {
     csetup.disable();
   }
 
+  std::atomic<int> recorded = 0;  ///< periods
   VMR_CHAINSETUP csetup;
   std::unique_ptr<VMR_ENGINE> engine;
   std::thread thread;
@@ -140,7 +109,7 @@ class Jack : public SETUP_TEST {
 }  // namespace
 
 TEST_F(Jack, PlaysAndRecordsEverySample) {
-  SERVER server;
+  house::AudioServer server(256, kTimeOut);
   // The second one would be found by a pattern, and comes first in the alphabet.
   OTHER_CLIENT same_name("volmira"), big_ear("big ear"), ear("ear"), mouth("mouth (Version 3)");
   Disk()["song"] = Ramp(20000);
@@ -167,24 +136,25 @@ TEST_F(Jack, PlaysAndRecordsEverySample) {
 TEST_F(Jack, SurvivesTheServer) {
   record("mouth");
   for (const int signal : {SIGKILL, SIGTERM}) {
-    SERVER server;
+    recorded = 0;
+    house::AudioServer server(256, kTimeOut);
     OTHER_CLIENT mouth("mouth");
     launch(false);
-    EXPECT_TRUE(WaitFor([&] { return engine->current_position_in_samples() > 10000; }));
+    EXPECT_TRUE(WaitFor([&] { return recorded > 40; }));
     VMR_LOGGER::instance().set_log_history_length(100);
-    server.end(signal);
+    server.End(signal);
     stop(true);
     EXPECT_THAT(VMR_LOGGER::instance().log_history(),
                 Contains(HasSubstr("audio-server shutdown, stopping processing")));
     EXPECT_THAT(VMR_LOGGER::instance().log_history(),
                 Contains(HasSubstr("Engine has raised an error!")));
-    EXPECT_GT(Disk()["take"].size(), 10000u);
+    EXPECT_GE(Disk()["take"].size(), 40u * 256);
   }
   EXPECT_ANY_THROW(csetup.enable());
 }
 
 TEST_F(Jack, LeavesAServerWithAnotherPeriod) {
-  SERVER server;
+  house::AudioServer server(256, kTimeOut);
   OTHER_CLIENT mouth("mouth");
   record("mouth");
   launch(false);
@@ -201,7 +171,7 @@ TEST_F(Jack, LeavesAServerWithAnotherPeriod) {
 }
 
 TEST_F(Jack, FollowsTheTransport) {
-  SERVER server;
+  house::AudioServer server(256, kTimeOut);
   OTHER_CLIENT mouth("mouth");
   record("mouth");
   launch(false);

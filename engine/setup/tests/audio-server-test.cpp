@@ -8,12 +8,16 @@
 #include "audioio/tests/memory-file.h"
 #include "setup/tests/setup-fixture.h"
 #include "setup/vmr-engine.h"
+#include "support/audio_server.h"
 
 namespace {
 
 class AudioServerTest : public SETUP_TEST {
  protected:
-  AudioServerTest() : patcher(jack_client_open("patcher", JackNoStartServer, nullptr)) {
+  /// The server waits so many milliseconds for a client. By default none misses a period, however
+  /// late it comes.
+  explicit AudioServerTest(int timeout = 60'000)
+      : server(1024, timeout), patcher(jack_client_open("patcher", JackNoStartServer, nullptr)) {
     csetup.set_raised_priority(false);
     csetup.set_default_audio_format({1, 48000, VMR_AUDIO_FORMAT::sfmt_f32_le, true});
     csetup.add_new_chains({"play", "record"});
@@ -40,9 +44,15 @@ class AudioServerTest : public SETUP_TEST {
     return position.frame;
   }
 
+  house::AudioServer server;
   jack_client_t* patcher;
   VMR_CHAINSETUP csetup;
   MEMORY_FILE* output;
+};
+
+class ImpatientAudioServerTest : public AudioServerTest {
+ protected:
+  ImpatientAudioServerTest() : AudioServerTest(500) {}
 };
 
 }  // namespace
@@ -62,17 +72,17 @@ TEST_F(AudioServerTest, RecordsWhatItPlaysAndFollowsANewPeriod) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_TRUE(engine.wait_for_stop(60));
 
-    const std::vector<float>& recording = Disk()["recording"];
-    const auto begin =
-        std::find_if(recording.begin(), recording.end(), [](float x) { return x != 0; });
-    ASSERT_GE(recording.end() - begin, 20000);
-    EXPECT_TRUE(std::equal(sound.begin(), sound.end(), begin));
-
     // The engine can't change its period, so it ends.
     jack_set_buffer_size(patcher, period / 2);
     thread.join();
     EXPECT_EQ(engine.status(), VMR_ENGINE::engine_status_notready);
     csetup.disable();
+
+    const std::vector<float>& recording = Disk()["recording"];
+    const auto begin =
+        std::find_if(recording.begin(), recording.end(), [](float x) { return x != 0; });
+    ASSERT_GE(recording.end() - begin, 20000);
+    EXPECT_TRUE(std::equal(sound.begin(), sound.end(), begin));
   }
 }
 
@@ -86,7 +96,7 @@ TEST_F(AudioServerTest, TheServersPeriodCountsWhileItIsConnected) {
   EXPECT_EQ(csetup.buffersize(), 64);
 }
 
-TEST_F(AudioServerTest, ARecordingGetsItsLengthInSpiteOfMissedPeriods) {
+TEST_F(ImpatientAudioServerTest, ARecordingGetsItsLengthInSpiteOfMissedPeriods) {
   csetup.set_double_buffering(false);  // the server's thread writes
   csetup.enable();
   csetup.set_max_length_in_samples(30000);
