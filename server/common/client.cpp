@@ -273,6 +273,8 @@ int JackClient::ClientNotify(int refnum, const char* name, int notify, int sync,
     case kActivateClient:
       JackLog("JackClient::kActivateClient name = %s ref = %ld \n", name,
               static_cast<long>(refnum));
+      // What the server tells next may come before jack_activate returns.
+      GetClientControl()->fActive = true;
       CallInitCallback();
       return 0;
     case kStartFreewheel:
@@ -388,7 +390,6 @@ int JackClient::Activate() {
     StopThread();
     return result;
   }
-  GetClientControl()->fActive = true;
   if (const auto [sync, arg] = Load(fSync, fSyncArg); sync) {
     SetSyncCallback(sync, arg);
   }

@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <jack/transport.h>
+#include <signal.h>
 #include <sys/mman.h>
 
 #include <algorithm>
@@ -368,6 +369,41 @@ TEST(Playing, FreewheelKeepsClientsAndConnections) {
   EXPECT_TRUE(sink.PlaysOn());
   EXPECT_GT(heard, 0);
   EXPECT_EQ(jack_port_connected(jack_port_by_name(sink, "alsa_pcm:playback_1")), 1);
+}
+
+// Also of what changes before jack_activate has returned.
+TEST(Playing, WhoBecomesActiveHearsWhatChanges) {
+  TestServer server;
+  Player other("other"), late("late");
+  std::atomic<int> mode = -1;
+  jack_set_freewheel_callback(
+      late, [](int on, void* arg) { *static_cast<std::atomic<int>*>(arg) = on; }, &mode);
+
+  // Holds the thread up in jack_activate, as soon as the server has answered.
+  static house::Gate held, go_on;
+  signal(SIGUSR1, [](int) {
+    held.Open();
+    go_on.Wait();
+  });
+  static std::atomic<pthread_t> starter;
+  jack_set_thread_init_callback(
+      late,
+      [](void* arg) {
+        if (pthread_self() == jack_client_thread_id(static_cast<jack_client_t*>(arg))) return;
+        pthread_kill(starter, SIGUSR1);
+        held.Wait();
+      },
+      late);
+  std::thread thread([&] {
+    starter = pthread_self();
+    EXPECT_TRUE(late.Activate());
+  });
+  EXPECT_TRUE(late.PlaysOn());
+  EXPECT_EQ(jack_set_freewheel(other, 1), 0);
+  EXPECT_EQ(mode, 1);
+  go_on.Open();
+  thread.join();
+  signal(SIGUSR1, SIG_DFL);
 }
 
 // What they resolve at their start, under each name by which they look for the library.
