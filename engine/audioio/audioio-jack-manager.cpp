@@ -200,11 +200,7 @@ void AUDIO_IO_JACK_MANAGER::request_shutdown(std::atomic<bool>& reason) {
 void AUDIO_IO_JACK_MANAGER::activate_server_connection() {
   if (!engine_->is_prepared()) engine_->prepare_operation();
   // The server tells only active clients of a new period.
-  const jack_nframes_t period = jack_get_buffer_size(client_);
-  if (period != static_cast<jack_nframes_t>(buffersize_rep)) {
-    server_has_changed("buffersize", period, buffersize_rep);
-    return;
-  }
+  if (has_new_period()) return;
   Log(VMR_LOGGER::SYSTEM, "jack_activate()");
   if (jack_activate(client_) != 0) {
     Log(VMR_LOGGER::INFO, "Error! Cannot active client!");
@@ -213,6 +209,14 @@ void AUDIO_IO_JACK_MANAGER::activate_server_connection() {
   for (const auto& node : node_list_rep) connect_node_ports(*node);
   engine_->compute_recording_offset();  // the ports know their latencies now
   connection_active_ = true;
+  has_new_period();  // one that came just before
+}
+
+bool AUDIO_IO_JACK_MANAGER::has_new_period() {
+  const jack_nframes_t period = jack_get_buffer_size(client_);
+  if (period == static_cast<jack_nframes_t>(buffersize_rep)) return false;
+  server_has_changed("buffersize", period, buffersize_rep);
+  return true;
 }
 
 void AUDIO_IO_JACK_MANAGER::deactivate_server_connection() {

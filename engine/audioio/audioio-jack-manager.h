@@ -100,6 +100,8 @@ class AUDIO_IO_JACK_MANAGER : public AUDIO_IO_MANAGER, public VMR_ENGINE_DRIVER 
   void close_server_connection();
   void activate_server_connection();
   void deactivate_server_connection();
+  /// Asks the server, and ends the run when it has.
+  bool has_new_period();
   void connect_node_ports(NODE& node);
 
   // The server's callbacks; the first two in its real-time thread.
