@@ -190,6 +190,7 @@ void AUDIO_IO_DB_SERVER::wait_for_stop() {
 }
 
 void AUDIO_IO_DB_SERVER::wait_for_slot(const AUDIO_IO_DB_BUFFER& ring, bool is_input) {
+  signal_client_activity();  // the caller may have filled the whole ring while the thread slept
   std::unique_lock lock(mutex_);
   changed_.wait(lock, [&] {
     return !running_ || ring.finished() || (is_input ? ring.read_space() : ring.write_space()) > 0;

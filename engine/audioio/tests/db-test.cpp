@@ -167,6 +167,19 @@ TEST_F(SlowDisk, AnEngineWithoutAClockWaitsForTheDisk) {
   EXPECT_EQ(client.error(), "");
 }
 
+TEST_F(DoubleBuffering, APeriodThatBecameLongerThanTheRingIsWrittenWhole) {
+  server.set_buffer_defaults(3, kBlock);
+  MEMORY_FILE file("take", AUDIO_IO::io_write);
+  AUDIO_IO_DB_CLIENT client(&server, &file);
+  client.open();
+  server.set_paced(false);
+  Start();  // then the disk thread sleeps
+  SAMPLE_BUFFER stretched = Buffer(Ramp(10 * kBlock));
+  client.write_buffer(&stretched);
+  client.close();
+  EXPECT_EQ(Disk()["take"], Ramp(10 * kBlock));
+}
+
 TEST_F(SlowDisk, WhatAStalledDiskMissesIsSilentAndReported) {
   testing::internal::CaptureStderr();
   // The ring takes 15 blocks and the disk may have one more; 5 or 4 find no room.
