@@ -20,7 +20,7 @@ using testing::HasSubstr;
 namespace {
 
 /// In milliseconds. The tests count samples: a client may come late, but must not miss a period.
-constexpr int kTimeOut = 60'000;
+constexpr int kTimeOut = 10'000;
 
 /// Another musician: plays a ramp without end, and keeps what it hears once that isn't silence.
 class OTHER_CLIENT {

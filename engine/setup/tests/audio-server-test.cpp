@@ -14,9 +14,9 @@ namespace {
 
 class AudioServerTest : public SETUP_TEST {
  protected:
-  /// The server waits so many milliseconds for a client. By default none misses a period, however
-  /// late it comes.
-  explicit AudioServerTest(int timeout = 60'000)
+  /// The server waits so many milliseconds for a client: long enough that none misses a period on a
+  /// busy machine.
+  explicit AudioServerTest(int timeout = 10'000)
       : server(1024, timeout), patcher(jack_client_open("patcher", JackNoStartServer, nullptr)) {
     csetup.set_raised_priority(false);
     csetup.set_default_audio_format({1, 48000, VMR_AUDIO_FORMAT::sfmt_f32_le, true});
