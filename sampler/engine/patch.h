@@ -74,8 +74,8 @@ struct PatchPoints {
 /// another folder keeps its points. Answers 0, or an error: the patch then keeps its sample, again
 /// played whole.
 ///
-/// That takes seconds for a long file. `meanwhile` is called every 10 ms until then, so that a
-/// window can handle its events; it may change any patch.
+/// That takes seconds for a long file. `meanwhile` is called at once and then every 10 ms until the
+/// file is there, so that a window can handle its events; it may change any patch.
 int patch_sample_load(int id, const std::string& file, const std::function<void()>& meanwhile = {});
 
 /// Gives the patch that file with its points at once, and returns: the patch is silent until

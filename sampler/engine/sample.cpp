@@ -202,6 +202,8 @@ int sample_load_now(Sample& sample, const std::string& path,
     rate = ticks_get_samplerate();
     const auto loader = std::async([&] { error = sample_load_file(sample, path, rate); });
     using std::chrono::operator""ms;
+    // Once for every file, so that what may happen then doesn't depend on who is faster.
+    if (meanwhile) meanwhile();
     while (meanwhile && loader.wait_for(10ms) == std::future_status::timeout) meanwhile();
     loader.wait();
   } while (rate != ticks_get_samplerate());  // A driver has started meanwhile.

@@ -39,8 +39,8 @@ int sample_load_file(Sample& sample, const std::string& path, int rate);
 /// The same for the frames that it holds, when the file is gone.
 int sample_convert(Sample& sample, int rate);
 
-/// Loads a file at the engine's rate and answers as above. Until it is there, `meanwhile` is
-/// called, unless that is empty, every 10 ms.
+/// Loads a file at the engine's rate and answers as above. `meanwhile` is called, unless that is
+/// empty, at once and then every 10 ms until the file is there.
 int sample_load_now(Sample& sample, const std::string& path,
                     const std::function<void()>& meanwhile);
 

@@ -233,7 +233,7 @@ TEST_F(PatchTest, ADuplicateIsOnItsOwn) {
 }
 
 TEST_F(PatchTest, AnythingMayHappenWhileSamplesLoad) {
-  constexpr int kSeconds = 60;  // Converting them takes long enough to change something.
+  constexpr int kSeconds = 60;  // Most of them are still being converted when something changes.
   const std::string file = Sound(
       kSeconds * 48000, [](int) { return 1; }, 48000);
   const int now = patch_create("now"), gone = patch_create("gone");

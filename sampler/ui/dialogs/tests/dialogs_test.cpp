@@ -169,6 +169,10 @@ class Dialogs : public SoundDesk {
   std::string sample() {
     return Ask([this] { return patch_get_sample_name(patch_); });
   }
+  /// Waits while the file is loaded: until then, the windows answer us but take no input.
+  bool Gets(const std::string& file) {
+    return house::WaitFor([&] { return sample() == file; });
+  }
 
   int patch_ = -1;
   GtkWidget* button_ = nullptr;
@@ -189,7 +193,7 @@ TEST_F(Dialogs, CancelBringsTheSampleBack) {
   EXPECT_TRUE(Sounds());
   EXPECT_EQ(sample(), old);
   ClickOn("Load");
-  EXPECT_EQ(sample(), other);
+  EXPECT_TRUE(Gets(other));
   ClickOn("Cancel");
   EXPECT_EQ(sample(), old);
   IsLoud();
@@ -207,6 +211,7 @@ TEST_F(Dialogs, CancelBringsTheSampleBack) {
   ClickOn("Open");
   type(other);
   ClickOn("Load");
+  EXPECT_TRUE(Gets(other));
   std::filesystem::remove(old);
   Do("key Escape");
   EXPECT_EQ(sample(), old);
@@ -221,15 +226,13 @@ TEST_F(Dialogs, AMissingSampleIsFoundElsewhere) {
   Find("Load Sample");
   Do("key ctrl+a type " + file);
   ClickOn("OK");
-  EXPECT_EQ(sample(), file);
+  EXPECT_TRUE(Gets(file));
   EXPECT_THAT(Points(patch_), ElementsAre(100, 900, 200, 800));
 }
 
 TEST_F(Dialogs, WindowsGoOnWhileASampleLoads) {
-  // Long enough to let the windows handle their events once. Then those don't end until we say so.
-  const std::string file =
-      WriteSound(folder_.path("long.wav"), std::vector<float>(2 * 60 * 48000, 0.5f), 2, 48000);
-  std::atomic<bool> goes_on = true;
+  const std::string file = Sound("a.wav");
+  std::atomic<bool> goes_on = true;  // The windows' events don't end until we say so.
   const auto is_an_event = [](gpointer data) -> gboolean {
     return *static_cast<std::atomic<bool>*>(data);
   };
@@ -238,10 +241,10 @@ TEST_F(Dialogs, WindowsGoOnWhileASampleLoads) {
   Find("OK");
   Do("key ctrl+a type " + file);
   ClickOn("Load");
-  EXPECT_EQ(sample(), "");
   Do("key Escape");  // can't take back what isn't there yet
+  EXPECT_EQ(sample(), "");
   goes_on = false;
-  EXPECT_TRUE(house::WaitFor([&] { return sample() == file; }));
+  EXPECT_TRUE(Gets(file));
   ClickOn("OK");
   EXPECT_EQ(sample(), file);
 }
