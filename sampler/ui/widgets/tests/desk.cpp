@@ -62,6 +62,16 @@ void RunWhenIdle(const std::function<void()>& work) {
   done.wait();
 }
 
+/// Lets go of a button in the moment in which it was pressed, however late a busy machine does
+/// that: after half a second, GTK would close the menu that the press has opened.
+GdkFilterReturn ClickQuickly(GdkXEvent* event, GdkEvent*, gpointer) {
+  static Time pressed = 0;
+  XButtonEvent& button = static_cast<XEvent*>(event)->xbutton;
+  if (button.type == ButtonPress) pressed = button.time;
+  if (button.type == ButtonRelease) button.time = pressed;
+  return GDK_FILTER_CONTINUE;
+}
+
 void Log(const char*, GLogLevelFlags level, const char* message, gpointer) {
   if (level & (G_LOG_LEVEL_CRITICAL | G_LOG_LEVEL_WARNING)) ADD_FAILURE() << message;
 }
@@ -113,6 +123,7 @@ int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   gtk_init(&argc, &argv);
   g_log_set_default_handler(Log, nullptr);
+  gdk_window_add_filter(nullptr, ClickQuickly, nullptr);
   std::atomic<bool> done = false;
   int status = 1;
   std::thread tests([&] {
