@@ -61,6 +61,7 @@ class Listener {
     };
     const float *left = buffer(0), *right = buffer(1);
     int count = heard;
+    if (count == kFrames) return 0;  // Writing it back could undo a Start that comes just now.
     for (jack_nframes_t i = 0; i < frames && count < kFrames; ++i) {
       if (count == 0 && left[i] == 0) continue;
       sound[2 * count] = left[i];
@@ -214,8 +215,13 @@ TEST_F(DriverTest, TheSoundCardGetsWhatTheEnginePlays) {
     Click(1, rate);
     ASSERT_EQ(driver_start(1), 0);
     house::Keyboard("Carvex Sampler").Press(60);
-    const size_t size = file_size(tape) + 8 * (kFrames + 10'000);
-    EXPECT_TRUE(WaitFor([&] { return file_size(tape) >= size; }));
+    constexpr size_t kHeader = 44, kMostBytes = 8;  // of a frame
+    size_t first = 0;                               // byte that isn't silent
+    EXPECT_TRUE(WaitFor([&] {
+      first = folder_.read("tape.wav").find_first_not_of('\0', kHeader);
+      return first != std::string::npos;
+    }));
+    EXPECT_TRUE(WaitFor([&] { return file_size(tape) >= first + kMostBytes * kFrames; }));
     driver_stop();
 
     SF_INFO info{};
