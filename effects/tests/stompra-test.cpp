@@ -42,9 +42,10 @@ TEST(Stompra, AnswersWithoutADisplay) {
 
 TEST(Stompra, FollowsItsUserWhileItPlays) {
   const house::ScratchFolder folder;
-  // Ten seconds at one level, then a lower one.
+  // Half a minute at one level, then a lower one. Nothing here depends on how fast keys and clicks
+  // follow each other: typed letters or triple clicks would, and a busy machine is slow.
   const house::Outcome run = RunAtDesk(folder, R"sh(
-    sox -D -r 44100 -c 2 -n -b 16 loud.wav trim 0 10 dcshift 0.5
+    sox -D -r 44100 -c 2 -n -b 16 loud.wav trim 0 30 dcshift 0.5
     sox -D -r 44100 -c 2 -n -b 16 quiet.wav trim 0 60 dcshift 0.125
     sox loud.wav quiet.wav in.wav
     export SOUNDCARD_PLAYBACK=played.wav
@@ -55,10 +56,10 @@ TEST(Stompra, FollowsItsUserWhileItPlays) {
     }
     open in.wav /dev/dsp
     xdotool key ctrl+t; hear 16384
-    xdotool key ctrl+i alt+c; xdotool type Amplify
-    xdotool mousemove --window $window 140 309 click --repeat 3 1 type 50
+    xdotool key ctrl+i alt+c Down Down  # Amplify
+    xdotool mousemove --window $window 140 309 click 1 key ctrl+a type 50
     xdotool key Return; hear 8192
-    xdotool mousemove --window $window 558 478 click --repeat 2 1; hear 2048  # Forward
+    xdotool mousemove --window $window 558 478 click --repeat 6 1; hear 2048  # Forward
     xdotool key ctrl+g; hear 8192
     xdotool key ctrl+s
     close
