@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <cstdlib>
 #include <future>
 #include <thread>
@@ -124,12 +123,14 @@ int main(int argc, char** argv) {
   gtk_init(&argc, &argv);
   g_log_set_default_handler(Log, nullptr);
   gdk_window_add_filter(nullptr, ClickQuickly, nullptr);
-  std::atomic<bool> done = false;
+  bool done = false;
   int status = 1;
   std::thread tests([&] {
     status = RUN_ALL_TESTS();
-    done = true;
-    RunWhenIdle(gtk_main_quit);
+    RunWhenIdle([&done] {
+      done = true;
+      gtk_main_quit();
+    });
   });
   while (!done) gtk_main();  // Some tests quit the program.
   tests.join();
