@@ -214,7 +214,7 @@ class WindowInAStudio : Studio, public Window {
 
 TEST_F(WindowInAStudio, WaitsForTheTransportWhileItsUserChooses) {
   const std::string in = folder_.path("in.raw");
-  const Samples samples(20 * 96000, 1 << 14);
+  const Samples samples(60 * 96000, 1 << 14);  // lasts longer than any of this takes
   std::ofstream(in, std::ios::binary)
       .write(reinterpret_cast<const char*>(samples.data()), samples.size() * 2);
   window_.set_input_name(QString::fromStdString(in));
