@@ -24,6 +24,12 @@ class EngineTest : public testing::Test {
     patch_stop_all();
     patch_set_samplerate(kRate);
   }
+  /// Leaves the engine as it starts, for tests that take only a part of it.
+  ~EngineTest() override {
+    patch_destroy_all();
+    patch_set_samplerate(kRate);
+    tempo_from_midi(120);
+  }
 
   /// Waits until all samples are there, or missing.
   static void TakeSamples() {

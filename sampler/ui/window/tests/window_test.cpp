@@ -52,6 +52,7 @@ class Window : public SoundDesk {
 };
 
 TEST_F(Window, ABankIsMadePlayedSavedAndLoaded) {
+  Menu("File", "New Bank");  // which has no file yet
   Find("Empty Bank");
   EXPECT_FALSE(Ask([panning = Beside("Panning:")] { return gtk_widget_is_sensitive(panning); }));
   AddPatch("A & B");
