@@ -34,6 +34,7 @@ bool is_in(const std::string& path, const std::string& patch) {
 void ArrivingPatches::expect_everything(std::shared_ptr<const Answers> answers, Time now) {
   everything_told_ = false;
   everything_ = std::move(answers);
+  answered_ = false;
   last_news_[""] = now;
 }
 
@@ -71,12 +72,13 @@ void ArrivingPatches::take_note(const Event& event, Time now) {
   }
 }
 
-void ArrivingPatches::forget_silent_ones(Time now) {
-  const bool answered = everything_ && everything_->missing == 0;
+void ArrivingPatches::forget_silent_ones(Time heard) {
   std::erase_if(last_news_, [&](auto& patch) {
-    return now > patch.second + (answered && patch.first.empty() ? 1s : 10s);
+    return heard > patch.second + (answered_ && patch.first.empty() ? 1s : 10s);
   });
-  if (answered && !last_news_.contains("")) everything_told_ = true;
+  if (answered_ && !last_news_.contains("")) everything_told_ = true;
+  // An answer that has just come may have brought news along, which only the next time covers.
+  answered_ = everything_ && everything_->missing == 0;
 }
 
 bool ArrivingPatches::contains(const std::string& path) const {

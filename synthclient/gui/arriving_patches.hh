@@ -27,8 +27,10 @@ class ArrivingPatches {
 
   /// Has to see each event, once it is executed.
   void take_note(const Event& event, Time now);
-  /// To be called all the time.
-  void forget_silent_ones(Time now);
+  /// Whether any patch counts, or will.
+  bool expects_news() const { return !everything_told_ || !last_news_.empty(); }
+  /// To be called all the time. `heard`: what had arrived at this program by then is noted.
+  void forget_silent_ones(Time heard);
 
   bool contains(const std::string& path) const;
   /// Whether a subpatch of this one is among them, at any depth.
@@ -38,6 +40,7 @@ class ArrivingPatches {
   std::map<std::string, Time> last_news_;  ///< by path; "" stands for everything
   bool everything_told_ = true;
   std::shared_ptr<const Answers> everything_;
+  bool answered_ = false;  ///< that request, when silence was last looked for
 };
 
 }  // namespace PeloGtk

@@ -66,12 +66,12 @@ std::string Controller::engine_url() const { return sender_.engine_url(); }
 void Controller::process_events(const std::function<void(const Event&)>& execute) {
   for (int i = 0; i < 5 && take_event(execute); i++) {
   }
-  const auto now = Clock::now();
-  arriving_.forget_silent_ones(now);
+  forget_silent_patches();
   saver_.take_copies();
   saver_.advance();
 
   if (state_ == EngineState::SOUGHT) return;
+  const auto now = Clock::now();
   if (now > last_ping_ + 1s) {
     last_ping_ = now;
     const bool answers = sender_.unanswered_pings() < kMostUnansweredPings;
@@ -94,6 +94,22 @@ bool Controller::take_event(const std::function<void(const Event&)>& execute) {
   arriving_.take_note(*event, Clock::now());
   saver_.take_copies();
   return true;
+}
+
+void Controller::forget_silent_patches() {
+  if (!arriving_.expects_news()) return;
+  const auto now = Clock::now();
+  if (sender_.last_mark() == mark_.number) {
+    if (!mark_.events) mark_.events = hooks_.events.pushed();
+    if (hooks_.events.popped() < *mark_.events || now < mark_.first_sent + 100ms) return;
+    arriving_.forget_silent_ones(mark_.first_sent);
+    mark_ = {mark_.number + 1, now, now, {}};
+  } else if (now > mark_.last_sent + 1s) {  // lost, perhaps
+    mark_.last_sent = now;
+  } else {
+    return;
+  }
+  sender_.send_mark(mark_.number);
 }
 
 void Controller::set_ignored_port(const std::string& path) { hooks_.set_ignored_port(path); }
@@ -148,12 +164,18 @@ void Controller::save_session(const std::string& filename,
   saver_.save_session(filename, patch_files);
 }
 
-bool Controller::finish_saves(const std::function<void(const Event&)>& execute) {
-  const auto end = Clock::now() + 3s;
-  while (execute && saver_.is_waiting() && Clock::now() < end) {
-    if (!take_event(execute)) std::this_thread::sleep_for(1ms);
-    arriving_.forget_silent_ones(Clock::now());
+bool Controller::finish_saves(const std::function<void(const Event&)>& execute,
+                              std::chrono::seconds patience) {
+  const auto end = Clock::now() + patience;
+  while (execute && saver_.is_waiting()) {
+    const bool is_last = Clock::now() >= end;  // asked first: what has come until then counts
+    for (const uint64_t events = hooks_.events.pushed(); hooks_.events.popped() < events;) {
+      take_event(execute);
+    }
+    forget_silent_patches();
     saver_.take_copies();
+    if (is_last) break;
+    std::this_thread::sleep_for(1ms);
   }
   return saver_.finish();
 }

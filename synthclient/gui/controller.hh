@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -73,10 +74,11 @@ class Controller {
   /// never been saved, which the user is told.
   void save_session(const std::string& filename, const std::vector<std::string>& patch_files);
   /// To be called before quitting: waits until all of the above saves are on the disk. Patches that
-  /// are still being loaded get three seconds, in which `execute` is handed the engine's events;
-  /// then they count as failed, and their files stay as they were. False when a save has failed
-  /// since the last call and no later one has made up for it.
-  bool finish_saves(const std::function<void(const Event&)>& execute = {});
+  /// are still being loaded have until `patience` is over, and `execute` is handed the engine's
+  /// events meanwhile; then they count as failed, and their files stay as they were. False when a
+  /// save has failed since the last call and no later one has made up for it.
+  bool finish_saves(const std::function<void(const Event&)>& execute = {},
+                    std::chrono::seconds patience = std::chrono::seconds(3));
   /// Folders separated by ":", in which patch files are looked for.
   void set_patch_path(const std::string& path);
 
@@ -126,6 +128,8 @@ class Controller {
   /// Registers with the engine that answers next, and starts it.
   void greet_engine();
   bool take_event(const std::function<void(const Event&)>& execute);
+  /// Only the engine's silence counts, not that of threads of our own that are late.
+  void forget_silent_patches();
   void send_position(const NodeModel& node);
 
   std::atomic<EngineState> state_ = EngineState::SOUGHT;
@@ -139,6 +143,11 @@ class Controller {
   Saver saver_{librarian_, sender_, hooks_, arriving_};
   Loader loader_{librarian_, hooks_};
   std::chrono::steady_clock::time_point last_ping_;
+  struct Mark {  ///< see OSCController::send_mark
+    int number = 0;
+    std::chrono::steady_clock::time_point first_sent, last_sent;
+    std::optional<uint64_t> events;  ///< that had come when it was back
+  } mark_;
 };
 
 }  // namespace PeloGtk

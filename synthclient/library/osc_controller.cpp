@@ -61,10 +61,12 @@ struct OSCController::Link {
     std::cout << "[OSCController] Started OSC listener on port " << lo_server_get_port(server)
               << std::endl;
     client_url = take_text(lo_server_get_url(server));
+    self = lo_address_new("127.0.0.1", std::to_string(lo_server_get_port(server)).c_str());
     fcntl(lo_server_get_socket_fd(server), F_SETFD, FD_CLOEXEC);
 
     lo_server_add_method(server, "/pelo/response/ok", "i", response_ok_handler, &controller);
     lo_server_add_method(server, "/pelo/response/error", "is", response_error_handler, &controller);
+    lo_server_add_method(server, kMark, "i", mark_handler, &controller);
     listener.setup_callbacks(server);
     lo_server_add_method(server, nullptr, nullptr, generic_handler, nullptr);
     lo_server_enable_queue(server, 0, 0);  // nobody waits for a bundle's time
@@ -75,6 +77,7 @@ struct OSCController::Link {
     receiver.reset();
     lo_server_free(server);
     lo_address_free(engine);
+    lo_address_free(self);
   }
 
   static int response_ok_handler(const char*, const char*, lo_arg** arguments, int, lo_message,
@@ -89,11 +92,19 @@ struct OSCController::Link {
     return 0;
   }
 
+  static int mark_handler(const char*, const char*, lo_arg** arguments, int, lo_message,
+                          void* controller) {
+    static_cast<OSCController*>(controller)->last_mark_ = osc_number<int32_t>(arguments[0]);
+    return 0;
+  }
+
+  static constexpr const char* kMark = "/pelo_client/mark";
+
   OSCListener listener;
   lo_server server = nullptr;
   std::optional<OSCReceiver> receiver;
   std::string client_url;  ///< for the engine to send its notices to
-  lo_address engine = nullptr;
+  lo_address engine = nullptr, self = nullptr;
   std::mutex sending;  ///< liblo's addresses are no more than one thread's at a time
 };
 
@@ -220,6 +231,17 @@ void OSCController::send(const std::string& path, std::initializer_list<Argument
 void OSCController::ping(int id) {
   unanswered_pings_++;
   send("/pelo/ping", {id});
+}
+
+void OSCController::send_mark(int number) {
+  if (!link_) return;
+  const lo_message message = lo_message_new();
+  lo_message_add_int32(message, number);
+  {
+    std::lock_guard lock(link_->sending);
+    lo_send_message_from(link_->self, link_->server, Link::kMark, message);
+  }
+  lo_message_free(message);
 }
 
 void OSCController::register_client(int id) {

@@ -51,6 +51,14 @@ class OSCController {
   int unanswered_pings() const { return unanswered_pings_; }
   static constexpr int kNobodyThere = 1'000'000;
 
+  // How far the listener has come. This program's own threads may be late, and then nothing is
+  // heard of an engine that has said much.
+
+  /// Sends itself a message that bears this number. It may get lost, and may be sent twice.
+  void send_mark(int number);
+  /// The number of the last one that came back. The hooks know all that had come before it.
+  int last_mark() const { return last_mark_; }
+
   // A wait for the engine's answer: arm it, send the request with that id, wait. One at a time.
 
   enum class Answer { OK, REFUSED, NONE };
@@ -124,6 +132,7 @@ class OSCController {
   std::unique_ptr<Link> link_;
   std::atomic<int> next_id_ = 0;
   std::atomic<int> unanswered_pings_ = 0;
+  std::atomic<int> last_mark_ = 0;
   std::atomic<bool> gave_up_ = false;
 
   std::mutex waiting_mutex_;  ///< guards what follows

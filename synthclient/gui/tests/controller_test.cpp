@@ -74,6 +74,9 @@ struct ControllerTest : testing::Test {
     });
   }
 
+  /// With more patience than a user has.
+  bool finish_saves() { return controller->finish_saves(executor(), 1min); }
+
   int nodes_in(const std::string& file) const {
     const std::string text = folder.read(file);
     int nodes = 0;
@@ -177,7 +180,7 @@ TEST_F(EngineTest, QuittingAtOnceTakesInWhatHasArrived) {
   ASSERT_TRUE(engine.wait_for("/pelo/synth/enable_patch /a"));
   ASSERT_TRUE(run_until([&] { return patch("/a") != nullptr; }));
   controller->save_patch(patch("/a"), folder.path("b.pelo"), false);
-  EXPECT_TRUE(controller->finish_saves(executor()));
+  EXPECT_TRUE(finish_saves());
   EXPECT_EQ(nodes_in("b.pelo"), 30);
 }
 
@@ -191,7 +194,7 @@ TEST_F(EngineTest, NeverSavesAnArrivingPatchThatLacksAPartOverItsFile) {
   // It may be saved elsewhere, and from then on there.
   for (int i = 0; i < 2; i++) {
     controller->save_patch(patch("/a"), folder.path("b.pelo"), false);
-    EXPECT_TRUE(controller->finish_saves(executor())) << errors;
+    EXPECT_TRUE(finish_saves()) << errors;
   }
   EXPECT_EQ(nodes_in("b.pelo"), 29);
   EXPECT_EQ(patch("/a")->filename, folder.path("b.pelo"));
@@ -203,15 +206,15 @@ TEST_F(EngineTest, OfTwoPatchesFromOneFileOnlyTheFirstThatIsSavedKeepsIt) {
   ASSERT_TRUE(run_until([&] { return is_whole("/a") && is_whole("/b"); }));
   patch("/b")->remove_node("node0");
   for (int i = 0; i < 2; i++) controller->save_patch(patch("/b"), folder.path("a.pelo"), false);
-  ASSERT_TRUE(controller->finish_saves(executor())) << errors;
+  ASSERT_TRUE(finish_saves()) << errors;
   controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
-  EXPECT_FALSE(controller->finish_saves(executor()));
+  EXPECT_FALSE(finish_saves());
   ASSERT_TRUE(run_until([&] { return without_name == "/a\n"; }));
   EXPECT_EQ(nodes_in("a.pelo"), 2);
 
   patch("/a")->file_version.reset();  // the user wants to replace it
   controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
-  EXPECT_TRUE(controller->finish_saves(executor())) << errors;
+  EXPECT_TRUE(finish_saves()) << errors;
   EXPECT_EQ(nodes_in("a.pelo"), 3);
 }
 
@@ -223,7 +226,7 @@ TEST_F(EngineTest, ALaterSaveToAnotherFileLetsNoneReplaceWhatAnotherPatchHasSave
   controller->save_patch(patch("/b"), folder.path("a.pelo"), false);
   controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
   controller->save_patch(patch("/a"), folder.path("c.pelo"), false);
-  EXPECT_TRUE(controller->finish_saves(executor())) << errors;
+  EXPECT_TRUE(finish_saves()) << errors;
   EXPECT_EQ(nodes_in("a.pelo"), 2);
   EXPECT_EQ(nodes_in("c.pelo"), 3);
 }
@@ -240,7 +243,7 @@ TEST_F(EngineTest, ASubpatchThatGetsAnotherFileWhileItWaitsToBeSavedIsSavedThere
   patch("/p/voice")->remove_node("node0");
   patch("/p/voice")->remove_node("node1");
   controller->save_patch(patch("/p/voice"), patch("/p/voice")->filename, false);
-  EXPECT_TRUE(controller->finish_saves(executor())) << errors;
+  EXPECT_TRUE(finish_saves()) << errors;
   EXPECT_EQ(nodes_in("a.pelo"), 2);
   EXPECT_EQ(patch("/p/voice")->filename, folder.path("a-2.pelo"));
   EXPECT_EQ(nodes_in("a-2.pelo"), 1);
@@ -260,7 +263,7 @@ TEST_F(EngineTest, WaitsForWhatOthersLoadAndForTheFirstTelling) {
   controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
   ASSERT_TRUE(run_until([&] { return is_whole("/a"); }));
   loading.join();
-  EXPECT_TRUE(controller->finish_saves(executor()));
+  EXPECT_TRUE(finish_saves());
   EXPECT_EQ(nodes_in("a.pelo"), 50);
 
   root = std::make_shared<PatchModel>("", 1);
@@ -268,7 +271,7 @@ TEST_F(EngineTest, WaitsForWhatOthersLoadAndForTheFirstTelling) {
   controller->attach(engine.url(), 0);
   ASSERT_TRUE(run_until([&] { return patch("/a") && !patch("/a")->children.empty(); }));
   controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
-  EXPECT_TRUE(controller->finish_saves(executor()));
+  EXPECT_TRUE(finish_saves());
   EXPECT_EQ(nodes_in("a.pelo"), 50);
 }
 
@@ -300,6 +303,8 @@ TEST_F(EngineTest, ALostAnswerEndsOnlyItsOwnLoad) {
 TEST_F(EngineTest, SavesAllThatThereIsWhenTheEngineDies) {
   auto work = make_patch("/work", 5);
   root->add_node(work);
+  controller->save_patch(work, folder.path("first.pelo"), true);
+  ASSERT_TRUE(finish_saves());  // now the engine has told of all that it had
   auto outer = make_patch("/outer", 20);
   outer->add_node(make_patch("/outer/inner", 3));
   PatchLibrarian("", nobody, hooks).save_patch(*outer, folder.path("outer.pelo"), true);
@@ -314,7 +319,7 @@ TEST_F(EngineTest, SavesAllThatThereIsWhenTheEngineDies) {
   EXPECT_NE(folder.read("work.pelo").find("<filename>outer.pelo<"), std::string::npos);
   EXPECT_EQ(nodes_in("outer.pelo"), 20);
   EXPECT_EQ(work->filename, folder.path("work.pelo"));
-  EXPECT_TRUE(controller->finish_saves(executor()));
+  EXPECT_TRUE(finish_saves());
   controller.reset();  // doesn't wait for the engine
 }
 
@@ -323,10 +328,10 @@ TEST_F(EngineTest, NeverSavesTheRestOfADestroyedPatch) {
   ASSERT_TRUE(run_until([&] { return patch("/a") && patch("/a")->enabled; }));
   for (int i = 0; i < 5; i++) engine.notify("/pelo/node_removal", {"/a/node" + std::to_string(i)});
   engine.notify("/pelo/patch_destruction", {"/a"});
-  controller->disconnect_all("END");
-  ASSERT_TRUE(engine.wait_for("/pelo/synth/disconnect_all END"));
+  load(write_patch("b", 0));  // whose answers come behind those notices
+  ASSERT_TRUE(engine.wait_for("/pelo/metadata/set /b partly-loaded-file "));
   controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
-  EXPECT_FALSE(controller->finish_saves(executor()));
+  EXPECT_FALSE(finish_saves());
   EXPECT_EQ(nodes_in("a.pelo"), 10);
 }
 
@@ -360,7 +365,7 @@ TEST(ArrivingPatches, AreThoseOfWhichNewsCome) {
   EXPECT_TRUE(arriving.must_ask_for_everything());
   arriving.take_note(PatchEnabledEvent{"/any"}, start + 40s);
   answers->missing = 0;
-  arriving.forget_silent_ones(start + 40s);
+  arriving.forget_silent_ones(start + 42s);  // there may be news that came with the answer
   EXPECT_TRUE(arriving.contains("/any"));
   arriving.forget_silent_ones(start + 42s);
   EXPECT_TRUE(arriving.everything_told());
@@ -377,7 +382,7 @@ TEST_F(ControllerTest, SavesWhatThePatchWasWhenAskedTo) {
   // The engine's news, while that goes on.
   a->set_path("/b");
   a->children.clear();
-  EXPECT_TRUE(controller->finish_saves(executor()));
+  EXPECT_TRUE(finish_saves());
   for (const char* file : {"1.pelo", "2.pelo", "3.pelo"}) {
     EXPECT_EQ(nodes_in(file), 3) << file;
     EXPECT_NE(folder.read(file).find("<filename>sub.pelo</filename>"), std::string::npos) << file;
@@ -403,7 +408,7 @@ TEST_F(ControllerTest, FailedSavesAreToldAndKeepTheOldName) {
   }
   controller->save_patch(a, "/dev/full", false);
   controller->save_patch(a, folder.path("b.pelo"), false);
-  EXPECT_TRUE(controller->finish_saves(executor())) << "the second save has made up for the first";
+  EXPECT_TRUE(finish_saves()) << "the second save has made up for the first";
 }
 
 TEST_F(ControllerTest, TakesFiveEventsAtATime) {
