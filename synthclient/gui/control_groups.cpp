@@ -97,19 +97,26 @@ NumberEntry::NumberEntry(int decimals) : Gtk::SpinButton(1, decimals) {
 }
 
 void NumberEntry::show_value(double value) {
+  keeps_text_ = has_focus() && get_text() != value_text();
   double min, max;
   get_range(min, max);
   set_range(std::min(min, value), std::max(max, value));
   set_value(value);
+  keeps_text_ = false;
+}
+
+std::string NumberEntry::value_text() const {
+  return Glib::convert_return_gchar_ptr_to_stdstring(
+      g_strdup_printf("%.*f", int(get_digits()), get_value()));
 }
 
 int NumberEntry::on_input(double* new_value) {
-  const std::string shown = Glib::convert_return_gchar_ptr_to_stdstring(
-      g_strdup_printf("%.*f", int(get_digits()), get_value()));
-  if (get_text() != shown) return false;  // the toolkit reads it
+  if (get_text() != value_text()) return false;  // the toolkit reads it
   *new_value = get_value();
   return true;
 }
+
+bool NumberEntry::on_output() { return keeps_text_; }
 
 SliderControlGroup::SliderControlGroup(ControlPanel& panel, std::shared_ptr<PortModel> port)
     : ControlGroup(panel, std::move(port)),
@@ -164,7 +171,7 @@ void SliderControlGroup::disable() {
 void SliderControlGroup::set_widgets() {
   min_.show_value(port_->user_min);
   max_.show_value(port_->user_max);
-  for (NumberEntry* bound : {&min_, &max_}) bound->set_width_chars(bound->get_text().size());
+  for (NumberEntry* bound : {&min_, &max_}) bound->set_width_chars(bound->value_text().size());
   set_scale_range();
   if (held_) return;
   value_.show_value(port_->value);

@@ -59,10 +59,16 @@ class ControlGroup : public Gtk::VBox {
 class NumberEntry : public Gtk::SpinButton {
  public:
   explicit NumberEntry(int decimals);
+  /// Leaves a text alone that the user is typing.
   void show_value(double value);
+  /// The value as it is shown when nobody types.
+  std::string value_text() const;
 
  private:
   int on_input(double* new_value) override;
+  bool on_output() override;
+
+  bool keeps_text_ = false;  ///< in show_value
 };
 
 class SliderControlGroup : public ControlGroup {

@@ -173,6 +173,24 @@ TEST_F(ControlsTest, WhatTheEngineSaysIsShownAndNotSentBack) {
   EXPECT_EQ(In<ControlGroup>(window).size(), 2u);
 }
 
+TEST_F(ControlsTest, WhatTheEngineSaysLeavesTheUsersTypingAlone) {
+  const auto rate = Port("/synth/lfo/Rate", 2, 0, 100);
+  NodeControlWindow& window = Show({rate});
+  const Entries entries(*In<ControlGroup>(window).at(0));
+  const auto engine_says = [&](float value) { window.panel().set_value(rate->path, value); };
+  widgets::Type(entries.max, "200");
+  engine_says(7);
+  Do("key Return");
+  EXPECT_EQ(rate->user_max, 200);
+  EXPECT_EQ(entries.value.get_text(), "7.00000");
+  widgets::Type(entries.value, "7");
+  engine_says(8);
+  EXPECT_EQ(entries.value.get_text(), "7");
+  Sent();
+  Do("key Return");
+  EXPECT_THAT(Sent(), ElementsAre("/pelo/synth/set_port_value /synth/lfo/Rate 7.000000"));
+}
+
 TEST_F(ControlsTest, LookingAtControlsChangesNothing) {
   const auto large = Port("/synth/lfo/Large", 150000, 0, 192000);
   const auto small = Port("/synth/lfo/Small", 0.0000123f, 0.000001f, 1);
