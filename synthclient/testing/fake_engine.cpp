@@ -4,7 +4,9 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <map>
 #include <mutex>
 #include <stdexcept>
@@ -106,6 +108,7 @@ class FakeEngine::State {
 
   void tell(const std::string& path, const Arguments& arguments = {});
   void destroy_patch(const std::string& path);
+  bool all_is_taken() const;
 
   mutable std::mutex mutex;  ///< guards all of this
   std::vector<Request> requests;
@@ -286,6 +289,19 @@ void FakeEngine::State::send(lo_address to, const std::string& path, const Argum
 
 void FakeEngine::State::tell(const std::string& path, const Arguments& arguments) {
   for (auto& [port, client] : clients_) send(client, path, arguments);
+}
+
+bool FakeEngine::State::all_is_taken() const {
+  for (const char* table : {"/proc/net/udp", "/proc/net/udp6"}) {
+    std::ifstream sockets(table);
+    for (std::string line; std::getline(sockets, line);) {
+      unsigned port, bytes;  // that wait there to be read
+      const char* const kFormat = " %*d: %*[^:]:%x %*s %*x %*x:%x";
+      if (sscanf(line.c_str(), kFormat, &port, &bytes) != 2) continue;
+      if (bytes > 0 && clients_.contains(int(port))) return false;
+    }
+  }
+  return true;
 }
 
 void FakeEngine::State::tell_of(const std::string& path, const Object& object) {
@@ -522,6 +538,13 @@ void FakeEngine::set_silent(bool silent) {
 void FakeEngine::notify(const std::string& path, std::initializer_list<Argument> arguments) {
   std::lock_guard lock(state_->mutex);
   state_->tell(path, arguments);
+}
+
+void FakeEngine::wait_until_taken() const {
+  house::WaitFor([&] {
+    std::lock_guard lock(state_->mutex);
+    return state_->all_is_taken();
+  });
 }
 
 void FakeEngine::destroy_patch(const std::string& path) {

@@ -42,6 +42,9 @@ class FakeEngine {
   using Argument = std::variant<int, float, std::string>;
   /// Sends all registered clients a message, whether it makes sense or not.
   void notify(const std::string& path, std::initializer_list<Argument> arguments = {});
+  /// Waits until the clients have taken from the kernel what was sent to them. It keeps only some
+  /// hundred datagrams for each.
+  void wait_until_taken() const;
 
   /// Tells of the patch's end first, then of its subpatches', then of their nodes' removal: the
   /// order that is hardest on a client. The request does the same.

@@ -23,6 +23,8 @@ class HooksLog : public ClientHooks {
     std::lock_guard lock(mutex_);
     return text_;
   }
+  /// Until it is released, whoever has something to tell is kept waiting.
+  std::unique_lock<std::mutex> hold() const { return std::unique_lock(mutex_); }
   bool wait_for(const std::string& line) const {
     return house::WaitFor([&] { return text().find(line + "\n") != std::string::npos; });
   }
@@ -91,7 +93,10 @@ struct Osc : testing::Test {
     controller.attach(engine.url(), 0);
     controller.register_client(0);
     controller.disable();
-    log.wait_for("engine disabled");
+    const int last = 1000;  // whose answer comes behind all others
+    controller.set_wait_response_id(last);
+    controller.ping(last);
+    controller.wait_for_response(1min);
     engine.forget_requests();
   }
   /// With "URL" for the client's.
@@ -238,11 +243,14 @@ error No!
   EXPECT_TRUE(engine.wait_for("/pelo/metadata/set /p/n k\xE9y v\x01"));
 }
 
-TEST_F(Osc, LosesNoNoticeOfAFlood) {
+TEST_F(Osc, LosesNoNoticeOfAFloodHoweverSlowTheProgramIs) {
   constexpr int kNotices = 2000;
+  auto program = log.hold();
   for (int i = 0; i < kNotices; i++) {
     engine.notify("/pelo/plugin", {"l", "x", std::to_string(i), "LADSPA"});
+    if (i % 100 == 99) engine.wait_until_taken();
   }
+  program.unlock();
   EXPECT_TRUE(log.wait_for("plugin LADSPA l x " + std::to_string(kNotices - 1)));
   EXPECT_EQ(std::ranges::count(log.text(), '\n'), 1 + kNotices);
 }
@@ -293,6 +301,9 @@ TEST(OscController, NoticesAtOnceWhenTheEngineHasEnded) {
   auto engine = std::make_unique<FakeEngine>();
   OSCController controller;
   controller.attach(engine->url(), 0);
+  controller.set_wait_response_id(1000);
+  controller.ping(1000);
+  EXPECT_EQ(controller.wait_for_response(1min), OSCController::Answer::OK);
   EXPECT_EQ(controller.unanswered_pings(), 0);
   engine.reset();
   controller.ping();

@@ -517,6 +517,7 @@ TEST_F(PatchLoading, TakesNoAnswerForThatOfAnotherPatchOfTheSameName) {
   librarian.load_patch(patch);
   sender.destroy_patch("/p");
   librarian.load_patch(patch);
+  wait_for_notices();
   std::vector<int> late;
   for (const FakeEngine::Request& request : engine.requests()) {
     if (request.text.starts_with(node)) late.push_back(request.id);
@@ -545,8 +546,10 @@ TEST_F(PatchLoading, EndsWithTheEngine) {
   EXPECT_EQ(load(file), "/p");
   EXPECT_EQ(patches, (std::vector<std::string>{"new /p", "new /p/a", "no /p/a", "new /p/b"}));
 
+  const std::string last = "/pelo/synth/create_patch /q/b 1";
+  engine.lose_answers(last);
   std::thread user([&] {
-    engine.wait_for("/pelo/synth/create_patch /q 1");
+    engine.wait_for(last);
     engine.set_silent(true);
     sender.give_up();
   });
