@@ -10,14 +10,17 @@
 #include "support/wait_for.h"
 #include "synthclient/gui/canvas/patch_bay.hh"
 
-// gtkmm loses 32 bytes with each widget that its container destroys, GTK's file dialogs names.
-// Only a whole call stack shows that it was they.
+// gtkmm loses 32 bytes with each widget that its container destroys. GTK's file dialogs lose names,
+// and the texts of each file that goes while they know its folder, such as a save's temporary one
+// if it was there for long enough. Only a whole call stack shows that it was they.
 extern "C" __attribute__((used)) inline const char* __asan_default_options() {
   return "fast_unwind_on_malloc=0";
 }
 extern "C" __attribute__((used)) inline const char* __lsan_default_suppressions() {
   return "leak:Gtk::Object::disconnect_cpp_wrapper\nleak:g_build_filename\n"
-         "leak:g_strconcat\nleak:gtk_tree_view_column_cell_set_cell_data";
+         "leak:g_strconcat\nleak:gtk_tree_view_column_cell_set_cell_data\n"
+         "leak:g_utf8_collate_key_for_filename\nleak:g_value_set_string\n"
+         "leak:g_format_size_full\nleak:g_locale_to_utf8";
 }
 
 /// What a user's hand does, for tests of windows.
@@ -33,11 +36,14 @@ struct Toolkit {
   }
 };
 
-/// Lets GTK do all that there is to do.
+/// Lets GTK do all that there is to do, also with what the X server answers to it: new windows are
+/// there and have their sizes before the next gesture.
 inline void Settle() {
   gdk_display_sync(gdk_display_get_default());
-  while (Gtk::Main::events_pending()) Gtk::Main::iteration(false);
-  gdk_display_sync(gdk_display_get_default());  // new windows are there before the next gesture
+  do {
+    while (Gtk::Main::events_pending()) Gtk::Main::iteration(false);
+    gdk_display_sync(gdk_display_get_default());
+  } while (gdk_events_pending());
 }
 
 /// xdotool's own "click 1" takes a tenth of a second.
