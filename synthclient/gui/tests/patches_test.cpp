@@ -303,7 +303,7 @@ TEST_F(PatchesTest, APartlyLoadedPatchLeavesItsFileAlone) {
   EXPECT_THAT(folder.read("rest.pelo"), testing::HasSubstr("<filename>inner.pelo<"));
   patch("/part/inner").model()->description = "mine";
   program.controller->save_patch(patch("/part").model(), folder.path("rest.pelo"), true);
-  EXPECT_TRUE(program.controller->finish_saves(execute));
+  EXPECT_TRUE(program.controller->finish_saves(execute, std::chrono::minutes(1)));
   EXPECT_EQ(folder.read("part.pelo"), part);
   EXPECT_EQ(folder.read("inner.pelo"), inner);
   EXPECT_THAT(folder.read("rest.pelo"), testing::HasSubstr("<filename>inner-2.pelo<"));

@@ -24,13 +24,18 @@ std::vector<Widget*> In(Gtk::Widget& outer) {
   return found;
 }
 
-/// Whether there is a window of this class.
+/// A window of this class; null when none is shown.
+template <typename Window>
+Window* Shown() {
+  for (Gtk::Window* window : Gtk::Window::list_toplevels()) {
+    auto* found = dynamic_cast<Window*>(window);
+    if (found && found->get_visible()) return found;
+  }
+  return nullptr;
+}
 template <typename Window>
 bool IsShown() {
-  for (Gtk::Window* window : Gtk::Window::list_toplevels()) {
-    if (window->get_visible() && dynamic_cast<Window*>(window)) return true;
-  }
-  return false;
+  return Shown<Window>() != nullptr;
 }
 
 /// The one that has this name in pelo_gtk.glade, in a window that is shown.

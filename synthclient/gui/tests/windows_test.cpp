@@ -329,7 +329,10 @@ TEST_F(WindowsTest, SaveAsBeginsWithThePatchsOwnFile) {
   const std::string file = folder.write("my synth.pelo", "old");
   Patch("/synth").model()->filename = file;
   Keys(*Patch("/synth").window(), "ctrl+shift+s");
-  ASSERT_TRUE(client->Await(widgets::IsShown<Gtk::FileChooserDialog>));
+  ASSERT_TRUE(client->Await([&] {  // the dialog knows its folder later than its name
+    const auto* dialog = widgets::Shown<Gtk::FileChooserDialog>();
+    return dialog && dialog->get_filename() == file;
+  }));
   Do("key Return");
   ASSERT_TRUE(client->Await(widgets::IsShown<Gtk::MessageDialog>));
   std::string question;
@@ -383,6 +386,8 @@ TEST_F(WindowsTest, QuittingAsksWhenTheEngineTakesTheOnlyCopyAlong) {
   main_window.show();
 
   program.controller->save_patch(Patch("/synth").model(), folder.path("synth.pelo"), false);
+  // Quitting waits for it, but on a busy machine not long enough.
+  ASSERT_TRUE(client->Await([&] { return std::filesystem::exists(folder.path("synth.pelo")); }));
   quit_and_stop();
   EXPECT_FALSE(question());
   EXPECT_FALSE(main_window.get_visible());

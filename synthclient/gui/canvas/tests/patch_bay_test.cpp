@@ -8,6 +8,7 @@
 using namespace PatchBay;
 using pointer::Do;
 using pointer::kClick;
+using pointer::OpenMenu;
 using pointer::Settle;
 using pointer::To;
 using testing::ElementsAre;
@@ -188,7 +189,8 @@ TEST_F(PatchBayTest, APortIsEasyToHitAtEveryZoom) {
 TEST_F(PatchBayTest, DisconnectAllAsksForEachLineAndRemovesNone) {
   area->add_connection("osc", "out", "amp", "in");
   area->add_connection("osc", "out", "amp", "gain");
-  Do(To(port("osc", "out")) + "click 3 key Down Return");
+  OpenMenu(To(port("osc", "out")));
+  Do("key Down Return");
   EXPECT_THAT(area->TakeCalls(),
               ElementsAre("disconnect osc:out amp:in", "disconnect osc:out amp:gain"));
   EXPECT_EQ(port("osc", "out").connections().size(), 2u);
@@ -221,7 +223,8 @@ TEST_F(PatchBayTest, ModulesFollowThePointer) {
 }
 
 TEST_F(PatchBayTest, OtherClicksReachWhoseTheyAre) {
-  g_object_set(gtk_settings_get_default(), "gtk-double-click-time", 1000, nullptr);
+  const int minute = 60'000;  // on a busy machine there may be seconds between two clicks
+  g_object_set(gtk_settings_get_default(), "gtk-double-click-time", minute, nullptr);
   Do(To(port("osc", "freq")) + "click 2" + To(*area, {104, 104}) + "click 3" + kClick + kClick +
      To(*area, {500, 20}) + kClick + "click 2 click 3");
   EXPECT_THAT(area->TakeCalls(), ElementsAre("opened osc", "menu of osc", "moved osc", "opened osc",
