@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <filesystem>
 #include <memory>
 #include <string>
 
@@ -40,14 +41,24 @@ class Client {
     });
   }
 
+  /// Where GTK and the settings write, where file dialogs begin, and where all other scratch
+  /// folders are. GTK remembers its name until the process ends.
+  ///
+  /// A file dialog lists each folder that a typed path leads through, and sorts it anew when it
+  /// changes. /tmp is large, and changes all the time while others test or build: under the
+  /// sanitizers GTK never came to an end with it.
+  static const house::ScratchFolder& home() {
+    static const house::ScratchFolder folder;
+    return folder;
+  }
+
   FakeEngine engine;
 
  private:
-  /// GTK and the settings write there. GTK remembers its name until the process ends.
   struct Home {
     Home() {
-      static const house::ScratchFolder folder;
-      setenv("HOME", folder.path().c_str(), true);
+      for (const char* name : {"HOME", "TMPDIR"}) setenv(name, home().path().c_str(), true);
+      std::filesystem::current_path(home().path());
     }
   };
 

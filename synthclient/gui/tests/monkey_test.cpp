@@ -143,7 +143,6 @@ bool AnswerQuestions() {
 TEST(MonkeyTest, NothingThatHappensHurts) {
   Client client;
   sigc::connection answers = Glib::signal_timeout().connect(sigc::ptr_fun(AnswerQuestions), 500);
-  ASSERT_EQ(chdir(getenv("HOME")), 0);  // for what it saves
   Monkey monkey(testing::UnitTest::GetInstance()->random_seed(), client.engine);
   for (int i = 0; i < 100; i++) {
     for (int j = 0; j < 10; j++) monkey.SayAnything();

@@ -1,6 +1,5 @@
 // Patches on the screen, from the user's hand to the engine and back.
 #include <gmock/gmock.h>
-#include <gtkmm/filechooserdialog.h>
 
 #include "support/scratch_folder.h"
 #include "synthclient/gui/control_panel.hh"
@@ -11,6 +10,7 @@
 #include "synthclient/gui/pelo_patch_bay_area.hh"
 #include "synthclient/gui/pelo_port.hh"
 #include "synthclient/gui/tests/client.h"
+#include "synthclient/gui/tests/widgets.h"
 
 using namespace PeloGtk;
 using pointer::Do;
@@ -256,12 +256,12 @@ TEST_F(PatchesTest, OnlyTheUserSwitchesThePatchInTheEngine) {
 }
 
 TEST_F(PatchesTest, SaveAsksForANameOnce) {
-  const house::ScratchFolder folder;
-  const std::string file = folder.path("lead.pelo");
+  const std::string file = Client::home().path("lead.pelo");
   const PatchWindow& window = *patch("/synth").window();
   const std::string save = To(patch("/synth").canvas(), {1500, 1200}) + "key alt+f Return ";
   Do(save);
-  Do("type --delay 1 " + folder.path("lead"));
+  Do("type --delay 1 lead");
+  ASSERT_TRUE(client->Await([] { return widgets::IsEntered(Client::home().path("lead")); }));
   Do("key Return");
   EXPECT_TRUE(client->Await([&] { return std::filesystem::exists(file); }));
   std::filesystem::remove(file);
@@ -290,10 +290,7 @@ TEST_F(PatchesTest, APartlyLoadedPatchLeavesItsFileAlone) {
   program.controller->save_patch(patch("/part").model(), folder.path("part.pelo"), false);
   Gtk::FileChooserDialog* dialog = nullptr;  // asks for another name
   ASSERT_TRUE(client->Await([&] {
-    for (Gtk::Window* window : Gtk::Window::list_toplevels()) {
-      auto* chooser = dynamic_cast<Gtk::FileChooserDialog*>(window);
-      if (chooser && chooser->get_visible()) dialog = chooser;
-    }
+    dialog = widgets::Shown<Gtk::FileChooserDialog>();
     return dialog;
   }));
   dialog->set_current_name("rest.pelo");

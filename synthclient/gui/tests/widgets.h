@@ -1,6 +1,7 @@
 #pragma once
 
 #include <gtkmm/container.h>
+#include <gtkmm/filechooserdialog.h>
 #include <gtkmm/window.h>
 
 #include <string>
@@ -36,6 +37,13 @@ Window* Shown() {
 template <typename Window>
 bool IsShown() {
   return Shown<Window>() != nullptr;
+}
+
+/// Whether a file dialog is shown in which this name is entered, or its beginning. The dialog knows
+/// the folder later than the name, and can't be answered before.
+inline bool IsEntered(const std::string& file) {
+  const auto* dialog = Shown<Gtk::FileChooserDialog>();
+  return dialog && std::string(dialog->get_filename()).starts_with(file);
 }
 
 /// The one that has this name in pelo_gtk.glade, in a window that is shown.

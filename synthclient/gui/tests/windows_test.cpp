@@ -296,7 +296,7 @@ TEST_F(WindowsTest, TheSearchPathIsForThisRunOrSaved) {
 }
 
 TEST_F(WindowsTest, SavingAsksBeforeAFileIsOverwritten) {
-  const house::ScratchFolder folder;
+  const house::ScratchFolder& folder = Client::home();
   const std::string old = "somebody's session";
   folder.write("live.pelosession", old);
   Patch("/synth").model()->filename = folder.path("synth.pelo");
@@ -304,7 +304,8 @@ TEST_F(WindowsTest, SavingAsksBeforeAFileIsOverwritten) {
   const auto question = widgets::IsShown<Gtk::MessageDialog>;
 
   Keys(program.app->main_window(), "ctrl+s");
-  Do("key ctrl+a type --delay 0 --args 1 " + folder.path("live"));
+  Do("key ctrl+a type --delay 0 live");
+  ASSERT_TRUE(client->Await([&] { return widgets::IsEntered(folder.path("live")); }));
   for (const char* answer : {"alt+n", "alt+y"}) {
     EXPECT_EQ(folder.read("live.pelosession"), old);
     Do("key Return");
@@ -317,7 +318,8 @@ TEST_F(WindowsTest, SavingAsksBeforeAFileIsOverwritten) {
   EXPECT_THAT(folder.read("live.pelosession"), testing::HasSubstr("synth.pelo"));
 
   Keys(program.app->main_window(), "ctrl+s");
-  Do("key ctrl+a type --delay 0 --args 1 " + folder.path("new.pelosession"));
+  Do("key ctrl+a type --delay 0 new.pelosession");
+  ASSERT_TRUE(client->Await([&] { return widgets::IsEntered(folder.path("new.pelosession")); }));
   Do("key Return");
   EXPECT_TRUE(client->Await([&] { return !dialog(); }));
   EXPECT_TRUE(program.controller->finish_saves());
@@ -329,10 +331,7 @@ TEST_F(WindowsTest, SaveAsBeginsWithThePatchsOwnFile) {
   const std::string file = folder.write("my synth.pelo", "old");
   Patch("/synth").model()->filename = file;
   Keys(*Patch("/synth").window(), "ctrl+shift+s");
-  ASSERT_TRUE(client->Await([&] {  // the dialog knows its folder later than its name
-    const auto* dialog = widgets::Shown<Gtk::FileChooserDialog>();
-    return dialog && dialog->get_filename() == file;
-  }));
+  ASSERT_TRUE(client->Await([&] { return widgets::IsEntered(file); }));
   Do("key Return");
   ASSERT_TRUE(client->Await(widgets::IsShown<Gtk::MessageDialog>));
   std::string question;
