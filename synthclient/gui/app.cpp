@@ -3,6 +3,7 @@
 #include <gtkmm/paned.h>
 #include <gtkmm/stock.h>
 
+#include <algorithm>
 #include <iostream>
 #include <ranges>
 
@@ -216,6 +217,12 @@ void PeloGtkApp::engine_enabled(bool on) {
 }
 
 void PeloGtkApp::new_plugin(std::shared_ptr<const PluginModel> plugin) {
+  // An engine that was silent for a while is asked for all of them once more.
+  const auto is_same = [&](const auto& known) {
+    return known->type == plugin->type && known->library_name == plugin->library_name &&
+           known->plugin_label == plugin->plugin_label;
+  };
+  if (std::ranges::any_of(plugins_, is_same)) return;
   plugins_.push_back(plugin);
   for (const auto& [path, patch] : patches_) patch->window()->add_plugin(plugin);
 }

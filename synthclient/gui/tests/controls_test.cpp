@@ -269,7 +269,7 @@ TEST_F(PatchControlsTest, AHeldSliderIgnoresTheEngineUntilItGoes) {
   const auto engine_says = [&](float value) {
     client->engine.notify("/pelo/control_change", {"/synth/Volume", value});
     const size_t plugins = program.app->plugins().size();
-    client->engine.notify("/pelo/plugin", {"a.so", "a", "A", "LADSPA"});
+    client->engine.notify("/pelo/plugin", {"a.so", std::to_string(plugins), "A", "LADSPA"});
     EXPECT_TRUE(client->Await([&] { return program.app->plugins().size() > plugins; }));
   };
   Do(To(*slider) + "mousedown 1");

@@ -128,7 +128,9 @@ TEST_F(WindowsTest, PluginsAreFoundAndAddedInARow) {
   EXPECT_EQ(rows(), program.app->plugins().size());
   Type(Named<Gtk::Entry>("load_plugin_search_entry"), "OSCILLATOR");
   EXPECT_EQ(rows(), 4u);
-  client->engine.notify("/pelo/plugin", {"a.so", "fm", "FM oscillator", "LADSPA"});
+  for (int i = 0; i < 2; i++) {  // an engine may tell of all once more
+    client->engine.notify("/pelo/plugin", {"a.so", "fm", "FM oscillator", "LADSPA"});
+  }
   client->engine.notify("/pelo/plugin", {"a.so", "gate", "Gate", "LADSPA"});
   EXPECT_TRUE(client->Await([&] { return program.app->plugins().back()->plugin_label == "gate"; }));
   EXPECT_EQ(rows(), 5u);
@@ -324,6 +326,9 @@ TEST_F(WindowsTest, SavingAsksBeforeAFileIsOverwritten) {
   EXPECT_TRUE(client->Await([&] { return !dialog(); }));
   EXPECT_TRUE(program.controller->finish_saves());
   EXPECT_EQ(folder.read("new.pelosession"), folder.read("live.pelosession"));
+  for (const char* name : {"live.pelosession", "new.pelosession"}) {
+    std::filesystem::remove(folder.path(name));
+  }
 }
 
 TEST_F(WindowsTest, SaveAsBeginsWithThePatchsOwnFile) {
