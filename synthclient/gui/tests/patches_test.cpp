@@ -267,6 +267,7 @@ TEST_F(PatchesTest, SaveAsksForANameOnce) {
   std::filesystem::remove(file);
   Do(save);
   EXPECT_TRUE(client->Await([&] { return std::filesystem::exists(file); }));
+  std::filesystem::remove(file);
   EXPECT_TRUE(window.visible());
 }
 
