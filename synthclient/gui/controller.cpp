@@ -169,9 +169,8 @@ bool Controller::finish_saves(const std::function<void(const Event&)>& execute,
   const auto end = Clock::now() + patience;
   while (execute && saver_.is_waiting()) {
     const bool is_last = Clock::now() >= end;  // asked first: what has come until then counts
-    for (const uint64_t events = hooks_.events.pushed(); hooks_.events.popped() < events;) {
-      take_event(execute);
-    }
+    const uint64_t events = hooks_.events.pushed();
+    while (saver_.is_waiting() && hooks_.events.popped() < events) take_event(execute);
     forget_silent_patches();
     saver_.take_copies();
     if (is_last) break;
