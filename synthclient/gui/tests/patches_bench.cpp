@@ -26,7 +26,7 @@ void Flood(Client& client) {
   const size_t before = program.app->plugins().size();
   const Clock::time_point start = Clock::now();
   for (int i = 0; i < kNotices; i++) {
-    client.engine.notify("/pelo/plugin", {"l", "x", std::to_string(i), "LADSPA"});
+    client.engine.notify("/pelo/plugin", {"l", std::to_string(i), "x", "LADSPA"});
   }
   Clock::time_point last_turn = Clock::now(), last_notice = last_turn;
   Clock::duration pause = {};
