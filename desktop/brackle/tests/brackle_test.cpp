@@ -13,6 +13,7 @@
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
+#include <X11/extensions/Xfixes.h>
 
 #include "desktop/brackle/list.h"
 
@@ -131,7 +132,39 @@ class Brackle : public testing::Test {
     return focus;
   }
 
-  void Mouse(const std::string& actions) { ASSERT_EQ(house::Run("xdotool " + actions).output, ""); }
+  /// Unless a button stays pressed, the manager has done what follows before this returns: the next
+  /// press would still belong to what it does for the last one.
+  void Mouse(const std::string& actions) {
+    ASSERT_EQ(house::Run("xdotool " + actions).output, "");
+    Window window;
+    int x, y;
+    unsigned buttons;
+    XQueryPointer(display_, root_, &window, &window, &x, &y, &x, &y, &buttons);
+    if (!(buttons & (Button1Mask | Button2Mask | Button3Mask))) AwaitManager();
+  }
+  /// Until the manager has answered all events so far. It moves even windows that aren't shown.
+  void AwaitManager() {
+    const Window window = Create({0, 0, 1, 1}, "");
+    XWindowAttributes attributes;
+    ASSERT_TRUE(WaitFor([&] {
+      XMoveWindow(display_, window, 1, 1);
+      return XGetWindowAttributes(display_, window, &attributes) && attributes.x == 1;
+    }));
+    XDestroyWindow(display_, window);
+  }
+  /// Presses the button of a tab until the pointer shows that a release will close the window.
+  void HoldButton(const std::string& button) {
+    const auto pointer = [&] {
+      XFixesCursorImage* const image = XFixesGetCursorImage(display_);
+      const unsigned long serial = image->cursor_serial;
+      XFree(image);
+      return serial;
+    };
+    Mouse(button);
+    const unsigned long before = pointer();
+    Mouse("mousedown 1");
+    ASSERT_TRUE(WaitFor([&] { return pointer() != before; }));
+  }
   static std::string At(int x, int y) {
     return " mousemove " + std::to_string(x) + " " + std::to_string(y) + " ";
   }
@@ -367,7 +400,8 @@ TEST_F(Brackle, TheTabsButtonHidesAndCloses) {
   XMapWindow(display_, window);
   EXPECT_TRUE(WaitFor([&] { return IsShown(window); }));
   Enter(window);
-  Mouse(button + "mousedown 1 sleep 1.6" + beside + button + "mouseup 1");
+  HoldButton(button);
+  Mouse(beside + button + "mouseup 1");
   EXPECT_TRUE(IsDeleted(window));
   EXPECT_TRUE(IsShown(window));
 
@@ -382,7 +416,8 @@ TEST_F(Brackle, TheTabsButtonHidesAndCloses) {
   ASSERT_TRUE(WaitFor([&] { return PixelAt(700, 200) == 0xffffff; }));
   Mouse(At(700, 200));
   ASSERT_TRUE(WaitFor([&] { return Focus() != window && Focus() != PointerRoot; }));
-  Mouse(ButtonOf(Focus()) + "mousedown 1 sleep 1.6 mouseup 1");
+  HoldButton(ButtonOf(Focus()));
+  Mouse("mouseup 1");
   EXPECT_TRUE(WaitFor([&] { return deaf.HasEnded(); }));
 }
 
@@ -456,8 +491,11 @@ TEST_F(Brackle, WindowsOutliveIt) {
     for (const Window window : {shown, hidden, withdrawn}) {
       EXPECT_TRUE(WaitFor([&] { return Parent(window) == root_; }));
       XWindowAttributes attributes;
-      XGetWindowAttributes(display_, window, &attributes);
-      EXPECT_EQ(attributes.map_state, window == withdrawn ? IsUnmapped : IsViewable);
+      // The server shows the hidden one, a moment after the manager's end.
+      EXPECT_TRUE(WaitFor([&] {
+        XGetWindowAttributes(display_, window, &attributes);
+        return attributes.map_state == (window == withdrawn ? IsUnmapped : IsViewable);
+      }));
       if (signal == SIGTERM) {
         EXPECT_EQ(attributes.border_width, 2);
         EXPECT_EQ(Where(window), (Place{102, 52, 300, 200}));
@@ -489,6 +527,7 @@ TEST_F(Brackle, AWindowMayHaveTheNumberOfOneThatIsGone) {
   Display* const first_display = XOpenDisplay(nullptr);
   const Window first = open_elsewhere(first_display);
   XCloseDisplay(first_display);
+  ASSERT_TRUE(WaitFor([&] { return Parent(first) == None; }));  // its number is free
   Display* const second_display = XOpenDisplay(nullptr);
   const Window second = open_elsewhere(second_display);
   ASSERT_EQ(first, second);
