@@ -94,10 +94,10 @@ int open_listener() {
   const sockaddr_in target = {AF_INET, htons(settings.listen->port), address, {}};
   if (bind(listener, reinterpret_cast<const sockaddr*>(&target), sizeof target) != 0)
     fail_start("bind");
-  write_log(LOG_DEBUG, "%s bound to %s:%d", settings.service_name.c_str(),
-            address_text(address).c_str(), port);
   // Clients that come at once wait here; a short queue would make the kernel reset some of them.
   if (listen(listener, SOMAXCONN) != 0) fail_start("listen");
+  write_log(LOG_DEBUG, "%s bound to %s:%d", settings.service_name.c_str(),
+            address_text(address).c_str(), port);
   return listener;
 }
 
