@@ -63,7 +63,9 @@ struct Settings {
 
 volatile std::sig_atomic_t must_stop = 0, must_fade = 0;
 volatile std::sig_atomic_t is_decoding = 0;  ///< libmng works on the next frame
-constexpr unsigned PATIENCE = 1;             ///< seconds for that frame, once a signal has come
+/// Seconds for that frame, once a signal has come. They are the processor's: on a busy machine a
+/// good picture may wait for its turn.
+constexpr int PATIENCE = 1;
 
 /// The most memory that one film may take. A damaged file would take all of it.
 constexpr size_t LARGEST_FILM = 1 << 28;
@@ -74,6 +76,12 @@ int terminal = -1;
 [[noreturn]] void fail(const char* message) {
   std::fputs(message, stderr);
   std::exit(1);
+}
+
+/// Sends SIGPROF after that much work; 0: never.
+void set_alarm(int seconds) {
+  const itimerval time = {{}, {seconds, 0}};
+  setitimer(ITIMER_PROF, &time, nullptr);
 }
 
 /// While one lives, the alarm waits: what `Player::restore` needs is being changed.
@@ -88,7 +96,7 @@ class AlarmHeld {
   static void set(int how) {
     sigset_t signals;
     sigemptyset(&signals);
-    sigaddset(&signals, SIGALRM);
+    sigaddset(&signals, SIGPROF);
     sigprocmask(how, &signals, nullptr);
   }
 };
@@ -292,10 +300,10 @@ bool Player::advance() {
 
 mng_retcode Player::decode(mng_retcode (*step)(mng_handle), mng_handle handle) {
   is_decoding = 1;
-  if (must_stop || must_fade) alarm(PATIENCE);
+  if (must_stop || must_fade) set_alarm(PATIENCE);
   const mng_retcode result = step(handle);
   is_decoding = 0;
-  alarm(0);
+  set_alarm(0);
   return result;
 }
 
@@ -344,7 +352,7 @@ void handle_signals(const Settings& settings, Player& player) {
   struct sigaction action = {};
   action.sa_handler = [](int signal) {
     // A second signal doesn't put it off.
-    if (is_decoding && !must_stop && !must_fade) alarm(PATIENCE);
+    if (is_decoding && !must_stop && !must_fade) set_alarm(PATIENCE);
     (signal == SIGTERM ? must_stop : must_fade) = 1;
   };
   sigaction(SIGINT, &action, nullptr);
@@ -355,7 +363,7 @@ void handle_signals(const Settings& settings, Player& player) {
     playing->restore();
     _exit(1);
   };
-  sigaction(SIGALRM, &action, nullptr);
+  sigaction(SIGPROF, &action, nullptr);
 }
 
 void wait_for_signal() {

@@ -52,8 +52,8 @@ open(sys.argv[2], 'wb').write()" + expression + ")\n");
 TEST_F(Reel, BlendsOverTheScreenAndRestoresIt) {
   const std::string red = Animation("red", "xc:red xc:red"), blue = Animation("blue", "xc:blue");
   RunningProgram program("Splashreel -s -x 6 -y -2 -a 50 " + red + " " + blue);
-  EXPECT_TRUE(Shows(6, 0, "7e0000"));  // half of it over black
-  EXPECT_EQ(Pixel(7, 1), "7e0000");
+  EXPECT_TRUE(Shows(7, 1, "7e0000"));  // half of it over black; the last pixel that is drawn
+  EXPECT_EQ(Pixel(6, 0), "7e0000");
   EXPECT_EQ(Pixel(0, 1), "000000");  // not on the next line
   EXPECT_EQ(Pixel(6, 2), "000000");
   program.End(SIGUSR1);
