@@ -76,6 +76,8 @@ class SessionManager {
   }
   static void LetAsk(SmsConn client, SmPointer manager, int) {
     Of(manager).said_ += "asked ";
+    // The window of the last logout may still be there.
+    house::Run("while xdotool search --onlyvisible --name ^Warning; do sleep 0.01; done");
     SmsInteract(client);
     house::Run(
         "until w=$(xdotool search --onlyvisible --name ^Warning); do sleep 0.01; done;"
