@@ -260,15 +260,18 @@ TEST(Blocksettle, EndsOfThePicture) {
   const Folder folder;
   folder.write("start", "echo $$ >pid; exec Blocksettle image");
   Session session(folder);
+  // The greeting is gone after a second: the program is stopped in the midst of it.
+  const std::string stops = "strace -o /dev/null -e inject=clock_nanosleep:signal=STOP:when=1 ";
   const struct {
+    std::string launcher;
     const char *screen, *signal, *status;
-  } cases[] = {{"starting in", "TERM", "143"},
-               {"Press any key to quit", "HUP", "129"},
-               {"Press any key to quit", "QUIT", "131"}};
-  for (const auto& [screen, signal, status] : cases) {
-    session.Type("clear; sh start; echo status $?");
-    ASSERT_TRUE(session.Shows(screen));
-    folder.Run(std::string("kill -") + signal + " $(cat pid)");
+  } cases[] = {{stops, "starting in", "TERM", "143"},
+               {"", "Press any key to quit", "HUP", "129"},
+               {"", "Press any key to quit", "QUIT", "131"}};
+  for (const auto& [launcher, screen, signal, status] : cases) {
+    session.Type("clear; " + launcher + "sh start; echo status $?");
+    ASSERT_TRUE(session.Shows(screen)) << session.Screen();
+    folder.Run(std::string("pid=$(cat pid); kill -") + signal + " $pid; kill -CONT $pid");
     session.ExpectRestored(status);
     if (signal == std::string("TERM")) {
       EXPECT_TRUE(folder.read("image") == folder.image.bytes);
