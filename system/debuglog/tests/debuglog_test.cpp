@@ -58,7 +58,8 @@ TEST(DebugLog, RemovesOldFilesOfItsOwn) {
 
 TEST(DebugLog, TwoRunsInOneSecond) {
   if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
-  // Some pair of ten runs falls into one second.
-  EXPECT_THAT(RunTools("for i in 1 2 3 4 5 6 7 8 9 10; do tool open; done; ls | wc -l"),
-              testing::AllOf(HasSubstr("000.debug"), HasSubstr("\n10\n")));
+  // Until two have fallen into one: the second one's name is longer.
+  EXPECT_EQ(RunTools("for runs in $(seq 1000); do tool open | grep -Eq '[0-9]{15}' && break; done;"
+                     "[ $(ls | wc -l) = $runs ] && [ $runs -lt 1000 ]"),
+            "0\n");
 }
