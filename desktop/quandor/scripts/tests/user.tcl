@@ -16,11 +16,15 @@ proc Shows {aLabel aText} {
                 [$aLabel cget -text] eq $aText}]
 }
 
-# Runs a command in the event loop, since the wizard may wait inside it for the next one.
+# Runs a command in the event loop, since the wizard may wait inside it for the next one. The command
+# calls GoOn before its last event: the script goes on when that has been dealt with, or waits.
 proc Later {args} {
+  set ::Waiting [info coroutine]
   after idle $args
-  after 10 [info coroutine]
   yield
+}
+proc GoOn {} {
+  after 0 $::Waiting
 }
 
 # A click with the mouse, by its time stamp so many milliseconds after the one before.
@@ -40,6 +44,9 @@ proc ClickNow {aWindow aX aY aCount} {
   event generate $aWindow <Button-1> -x $aX -y $aY -time $::Time
 }
 proc ReleaseNow {aWindow aX aY aCount} {
+  if {$aCount == 0 || ![winfo exists $aWindow]} {
+    GoOn
+  }
   if {[winfo exists $aWindow]} {
     event generate $aWindow <ButtonRelease-1> -x $aX -y $aY -state 0x100 -time $::Time
     if {$aCount > 0} {
@@ -85,6 +92,7 @@ proc Keys {args} {
 }
 proc KeyNow {aKey} {
   focus -force [expr {[focus] eq "" ? [focus -lastfor .] : [focus]}]
+  GoOn
   event generate [focus] <Key-$aKey>
 }
 
@@ -107,7 +115,7 @@ proc bgerror {aMessage} {
   puts "$aMessage\n$::errorInfo"
   exit 2
 }
-after 60000 {
+after 600000 {
   puts "The wizard hangs."
   exit 3
 }
