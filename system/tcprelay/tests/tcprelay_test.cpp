@@ -31,10 +31,28 @@ int Connect(const std::string& port) {
   return client;
 }
 
+// Even calls that wait for everything return halfway when the process was stopped and goes on.
+
 std::string Receive(int client, size_t size) {
   std::string bytes(size, '\0');
-  bytes.resize(std::max<ssize_t>(0, recv(client, bytes.data(), size, MSG_WAITALL)));
+  size_t received = 0;
+  while (received < size) {
+    const ssize_t part = recv(client, &bytes[received], size - received, 0);
+    if (part <= 0) break;
+    received += part;
+  }
+  bytes.resize(received);
   return bytes;
+}
+
+/// False when the other side has gone.
+bool Send(int client, const std::string& bytes) {
+  for (size_t sent = 0; sent < bytes.size();) {
+    const ssize_t part = send(client, &bytes[sent], bytes.size() - sent, MSG_NOSIGNAL);
+    if (part <= 0) return false;
+    sent += part;
+  }
+  return true;
 }
 
 }  // namespace
@@ -98,12 +116,11 @@ TEST(Tcprelay, RelaysToASideThatIsBusyWriting) {
   // More than all buffers on the way can hold.
   const std::string much(32 << 20, 'x');
   std::thread far_side([&] {
-    EXPECT_EQ(send(far, much.data(), much.size(), 0), ssize_t(much.size()));
+    EXPECT_TRUE(Send(far, much));
     EXPECT_TRUE(Receive(far, much.size()) == much);
     close(far);
   });
-  std::thread writing(
-      [&] { EXPECT_EQ(send(ends[0], much.data(), much.size(), 0), ssize_t(much.size())); });
+  std::thread writing([&] { EXPECT_TRUE(Send(ends[0], much)); });
   EXPECT_TRUE(Receive(ends[0], much.size()) == much);
   writing.join();
   far_side.join();
