@@ -51,9 +51,9 @@ void Connector::run() {
       for (const auto& [output, input] : std::exchange(failed_, {})) connect(output, input);
       continue;
     }
-    rules_.reload();
     usleep(SETTLE_USEC);
-    ports_changed_ = false;
+    ports_changed_ = false;  // Who comes from now on brings another pass, with the rules of then.
+    rules_.reload();
     apply_rules();
   }
 }

@@ -83,9 +83,11 @@ bool Rules::has_changed(File& file) {
     std::fprintf(stderr, "Rule file does not exist: '%s'.\n", file.path.c_str());
     return false;
   }
-  // An older file may have taken its place, too.
+  // An older file may have taken its place, too. One that was read while it was being saved has
+  // grown since, perhaps within the same tick of the file system's clock.
   const auto version = [](const struct stat& file) {
-    return std::tuple(file.st_dev, file.st_ino, file.st_mtim.tv_sec, file.st_mtim.tv_nsec);
+    return std::tuple(file.st_dev, file.st_ino, file.st_size, file.st_mtim.tv_sec,
+                      file.st_mtim.tv_nsec);
   };
   if (version(now) == version(file.known)) {
     std::fprintf(stderr, "Rule file not modified: '%s'.\n", file.path.c_str());

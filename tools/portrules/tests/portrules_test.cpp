@@ -104,10 +104,11 @@ TEST_F(Portrules, ClientsComeAndGo) {
   }
   ASSERT_TRUE(Become(lonely)) << testing::PrintToString(All()) << program.Output();
   // What it does itself gives it no reason to begin again.
-  usleep(500'000);
-  const int passes = program.Count("Rule file not modified");
-  usleep(500'000);
-  EXPECT_EQ(program.Count("Rule file not modified"), passes);
+  EXPECT_TRUE(WaitFor([&] {
+    const int passes = program.Count("Rule file not modified");
+    usleep(500'000);
+    return program.Count("Rule file not modified") == passes;
+  }));
   // Who comes and goes interrupts nobody else's sound.
   EXPECT_EQ(program.Count("Connect-exclusive"), 1);
 }
@@ -125,7 +126,8 @@ TEST_F(Portrules, RuleFiles) {
   EXPECT_THAT(program.Output(), HasSubstr("Rule lost, scan failed: '(connect \"a\")'.\n"));
   EXPECT_THAT(program.Output(), HasSubstr("regcomp() failed on `^a($' with `1': "));
   EXPECT_THAT(program.Output(), HasSubstr("regcomp() failed on `^b($' with `9': "));
-  // An older file takes its place.
+  // An older file takes its place, just when the program has noticed a port and waits for more.
+  const TestClient early("early", 1, 0);
   const std::string rules = scratch_.path(".portrules");
   const std::string older = scratch_.write("older", "(connect \"a:out_2\" \"b:in_2\")\n");
   std::filesystem::last_write_time(older,
