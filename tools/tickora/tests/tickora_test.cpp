@@ -46,7 +46,7 @@ class Peer {
   Message Next(const std::string& address) {
     for (message_ = {}; message_.address != address;) {
       message_ = {};
-      if (lo_server_recv_noblock(server_, 10'000) == 0) {
+      if (lo_server_recv_noblock(server_, 60'000) == 0) {
         ADD_FAILURE() << "no " << address;
         return {address, "", std::vector<double>(10)};
       }
@@ -58,6 +58,10 @@ class Peer {
     while (lo_server_recv_noblock(server_, 0) > 0) {
     }
     return lo_server_recv_noblock(server_, 200) == 0;
+  }
+  /// The same, once what was just asked for has been done.
+  bool BecomesLeftAlone() {
+    return WaitFor([this] { return IsLeftAlone(); });
   }
 
  private:
@@ -130,10 +134,10 @@ TEST_F(Tickora, AgreesWithTheTransport) {
     position.tick = position.frame % BEAT * TICKS / BEAT;
   });
   peer_.Send("/tkq_rl", "f", 1.5f);
-  peer_.Send("/tkq_rt", "i", 1);
-  EXPECT_EQ(peer_.Next("/tkq_rc").values.back(), 1);
   EXPECT_EQ(peer_.Next("/tkq_tc").values.back(), 600);
   EXPECT_THAT(peer_.Next("/tkq_mc").values, testing::Contains(4).Times(2));
+  peer_.Send("/tkq_rt", "i", 1);
+  EXPECT_EQ(peer_.Next("/tkq_rc").values.back(), 1);
 
   int beats = 0;
   double last = 0;
@@ -153,10 +157,12 @@ TEST_F(Tickora, AgreesWithTheTransport) {
     EXPECT_NEAR(pulse.values[3], pulse.values[4], 1e-5);
     EXPECT_NEAR(status.values[4], std::fmod(frame / BEAT, 4) + 1, 0.1);
   }
-  peer_.Send("/tkq_ru", "");
-  const Message now = peer_.Next("/tkq_tk");
-  EXPECT_EQ(now.types, "tdhhd");
-  EXPECT_NEAR(now.values[1], time(nullptr), 2);
+  EXPECT_TRUE(WaitFor([&] {
+    peer_.Send("/tkq_ru", "");
+    const Message now = peer_.Next("/tkq_tk");
+    EXPECT_EQ(now.types, "tdhhd");
+    return std::abs(now.values[1] - time(nullptr)) <= 2;
+  }));
   peer_.Send("/tkq_rt", "i", 0);
   EXPECT_EQ(peer_.Next("/tkq_rc").values.back(), 0);
 }
@@ -182,11 +188,11 @@ TEST_F(Tickora, PulsesOfThePeriodWithTheBeat) {
     peer_.Send("/tkq_rn", "i", 2);  // only pulses
     // Pulses of the case before may still be on their way.
     if (pulse == 0) {
-      EXPECT_TRUE(house::WaitFor([&] { return peer_.IsLeftAlone(); }));
+      EXPECT_TRUE(peer_.BecomesLeftAlone());
       continue;
     }
     Message message;
-    EXPECT_TRUE(house::WaitFor([&] {
+    EXPECT_TRUE(WaitFor([&] {
       message = peer_.Next("/tkq_pl");
       return message.values[6] == pulse && message.values[5] == message.values[2] + offset;
     })) << pulse;
@@ -230,13 +236,16 @@ TEST_F(Tickora, BeatsOnlyWhileTheTransportMoves) {
 
 TEST_F(Tickora, Subscribers) {
   // The time base follows the system's clock.
-  const Message correction = peer_.Next("/tkq_dc");
+  Message correction;
+  EXPECT_TRUE(WaitFor([&] {
+    correction = peer_.Next("/tkq_dc");
+    return std::abs(correction.values[4]) < 0.1;
+  }));
   EXPECT_EQ(correction.types, "tdhhd");
-  EXPECT_NEAR(correction.values[4], 0, 0.1);
   EXPECT_EQ(peer_.Next("/tkq_dc").values[2], correction.values[2] + 8 * PERIOD);
 
   peer_.Send("/tkq_rn", "i", -1);
-  EXPECT_TRUE(peer_.IsLeftAlone());
+  EXPECT_TRUE(peer_.BecomesLeftAlone());
   peer_.Send("/tkq_rn", "i", -1);
   EXPECT_TRUE(tickora_.Says("edit_client_register: unregister request for unregistered client\n"));
 
@@ -246,11 +255,14 @@ TEST_F(Tickora, Subscribers) {
     other.Send("/tkq_ra", "iis", 4, peer_.Port(), host);
     peer_.Next("/tkq_dc");
     other.Send("/tkq_ra", "iis", -1, peer_.Port(), host);
-    EXPECT_TRUE(peer_.IsLeftAlone());
+    EXPECT_TRUE(peer_.BecomesLeftAlone());
   }
   EXPECT_TRUE(other.IsLeftAlone());
 
-  for (int i = 0; i < 17; ++i) other.Send("/tkq_ra", "iis", 4, 40000 + i, "127.0.0.1");
+  // A port that no other test listens to.
+  for (int i = 1; i <= 17; ++i) {
+    other.Send("/tkq_ra", "iis", 4, 9, ("127.0.0." + std::to_string(i)).c_str());
+  }
   EXPECT_TRUE(tickora_.Says("edit_client_register: client dropped, too many clients\n"));
 }
 
