@@ -146,6 +146,7 @@ class Dsp : public Device {
         return 0;
       case SNDCTL_DSP_GETOPTR:
       case SNDCTL_DSP_GETIPTR: {
+        InputFill();  // which stops a patient card
         const uint64_t position = (command == SNDCTL_DSP_GETOPTR ? output_ : input_).Position();
         *static_cast<count_info*>(record) = {static_cast<int>(position),
                                              static_cast<int>(position / fragment_),
@@ -225,10 +226,11 @@ class Dsp : public Device {
   /// Bytes recorded and not yet read. What does not fit into the buffer is lost.
   int InputFill() {
     if (!input_.running()) return 0;
+    const int most = soundcard::WaitsForProgram() ? fragment_ : BufferBytes();
     const uint64_t fill = input_.Position() - read_;
-    if (fill <= static_cast<uint64_t>(BufferBytes())) return static_cast<int>(fill);
-    input_.Start(read_ + BufferBytes());
-    return BufferBytes();
+    if (fill <= static_cast<uint64_t>(most)) return static_cast<int>(fill);
+    input_.Start(read_ + most);
+    return most;
   }
 
   void Capture(char* bytes, size_t size) {

@@ -141,6 +141,10 @@ snd_pcm_sframes_t Pointer(snd_pcm_ioplug_t* io) {
   uint64_t position = card.Elapsed();
   const uint64_t limit = playback ? io->appl_ptr : io->appl_ptr + io->buffer_size;
   if (io->state == SND_PCM_STATE_DRAINING) position = std::min(position, limit);
+  if (position > limit && soundcard::WaitsForProgram()) {
+    card.started += static_cast<int64_t>((position - limit) * 1e9 / card.rate);
+    position = limit;
+  }
   const bool xrun = position > limit + (card.stop_threshold - io->buffer_size);
   if (playback) Play(io, xrun ? limit : position);
   return xrun ? -EPIPE : static_cast<snd_pcm_sframes_t>(position);

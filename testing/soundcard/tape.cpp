@@ -91,6 +91,8 @@ int16_t Source::Next(unsigned channel, unsigned channels) {
   return index < samples_.size() ? samples_[index] : 0;
 }
 
+bool WaitsForProgram() { return std::getenv("SOUNDCARD_PATIENT") != nullptr; }
+
 double TrueRate(unsigned rate) {
   const char* ppm = std::getenv("SOUNDCARD_PPM");
   return rate * (1 + (ppm ? std::atof(ppm) : 0) / 1e6);

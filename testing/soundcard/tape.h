@@ -42,6 +42,10 @@ class Source {
   size_t frame_ = 0;
 };
 
+/// Whether a card stands while the program is late (SOUNDCARD_PATIENT), for tests of what a program
+/// does with its sound. Others play and record on, as real ones do.
+bool WaitsForProgram();
+
 /// The card's rate: the nominal one, off by SOUNDCARD_PPM parts per million.
 double TrueRate(unsigned rate);
 

@@ -43,6 +43,7 @@ double Likeness(const std::vector<int16_t>& a, const std::vector<int16_t>& b) {
 class Tonsel : public testing::Test {
  protected:
   Tonsel() {
+    setenv("SOUNDCARD_PATIENT", "yes", 1);
     setenv("SOUNDCARD_PPM", "4000000", 1);
     setenv("SOUNDCARD_CAPTURE", scratch_.path("in.wav").c_str(), 1);
     setenv("SOUNDCARD_PLAYBACK", scratch_.path("out.wav").c_str(), 1);

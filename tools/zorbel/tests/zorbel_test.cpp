@@ -42,6 +42,7 @@ std::vector<int16_t> Sound(const std::string& file) {
 class SoundCard : public testing::Test {
  protected:
   SoundCard() {
+    setenv("SOUNDCARD_PATIENT", "yes", 1);
     setenv("SOUNDCARD_PLAYBACK", scratch_.path("played.wav").c_str(), 1);
     setenv("SOUNDCARD_CAPTURE", scratch_.path("heard.wav").c_str(), 1);
     std::iota(heard_.begin(), heard_.end(), 1);
