@@ -455,7 +455,8 @@ exec crossplug_gui "$@"
   kill(gui, SIGTERM);
   EXPECT_TRUE(WaitFor([&] {
     late.Update();
-    return kill(-gui, 0) != 0;
+    // One by one: a host that is late has no room for many, and would miss the heir's.
+    return late.Gets("/gui/program 130 5\n" + controls) && kill(-gui, 0) != 0;
   }));
   heir.Update();
   ASSERT_TRUE(heir.Gets("/gui/program 130 5\n" + controls));
