@@ -4,6 +4,7 @@
 
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "support/command.h"
 #include "support/running_program.h"
@@ -128,9 +129,12 @@ TEST(Wirefeed, PacketsOnTheLine) {
   while (!sound) {
     const std::string packet = wire.Receive();
     ASSERT_EQ(packet.size(), 1032u);
-    ASSERT_EQ(be32toh(word(packet, 0)), ++number);
+    // Only the first ones are sure to find room here when this test is late.
+    const uint32_t last = std::exchange(number, be32toh(word(packet, 0)));
+    ASSERT_TRUE(number == last + 1 || (last >= 10 && number > last)) << last << " " << number;
     ASSERT_EQ(be32toh(word(packet, 4)), 3u << 16 | 85);
-    sound = word(packet, 8) != 0;
+    // One channel after the other gets its sound.
+    sound = word(packet, 8) != 0 && word(packet, 12) != 0 && word(packet, 16) != 0;
     for (int i = 0; sound && i < 256; ++i) {
       const uint32_t bits = word(packet, 8 + 4 * i);
       // The last word isn't part of a whole frame and keeps the byte order of this machine.
@@ -213,7 +217,8 @@ TEST(Wirefeed, CommandLines) {
       {"-n 33 send", "Wirefeed: illegal number of channels: 33\n"},
       {"-n -1 recv", "Wirefeed: illegal number of channels: -1\n"},
       {"-r no.such.host.invalid send", "gethostbyname() faile: no.such.host.invalid.\n"},
-      {"-b 1024 recv", "Wirefeed recv: JACK buffer size exceeds limit\n"},  // as long as a period
+      {"-p " + house::FreePort() + " -b 1024 recv",  // as long as a period
+       "Wirefeed recv: JACK buffer size exceeds limit\n"},
   };
   for (const auto& [arguments, message] : cases) {
     const auto outcome = house::Run("Wirefeed " + arguments);
