@@ -59,4 +59,7 @@ int main(int argc, char** argv) {
       break;
     lo_server_recv_noblock(server.get(), 0);
   }
+  // What came in that time counts, also when a busy machine let this program sleep.
+  while (end_signal() == 0 && lo_server_recv_noblock(server.get(), 0) > 0) {
+  }
 }

@@ -29,8 +29,8 @@ Client open_jack() {
     jack_on_shutdown(
         client.get(),
         [](void*) {
-          jack_connected = false;
           std::fputs("jack server shutdown\n", stderr);
+          jack_connected = false;  // The other thread may end the program as soon as it knows.
         },
         nullptr);
     return client;

@@ -74,8 +74,9 @@ TEST(VidlumeRemote, WithoutInputServerOrPlayer) {
   EXPECT_EQ(outcome.status, 1);
   EXPECT_THAT(outcome.output, HasSubstr("vidlume-remote: standard output: No space left"));
   // The player has ended, and the transport stands.
-  outcome = house::Run(
-      "{ timeout 10 vidlume-remote film.avi </dev/null; echo $? >&2; } | sed '/^seek/q'");
+  outcome = house::Run("cd " + scratch.path() +
+                       "; { timeout 60 vidlume-remote film.avi </dev/null; echo $? >status; } |"
+                       " sed '/^seek/q'; cat status");
   EXPECT_THAT(outcome.output, EndsWith("seek 100\n0\n"));
 
   const std::string output = LoseServer(R"(
