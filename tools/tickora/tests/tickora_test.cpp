@@ -272,7 +272,8 @@ TEST_F(Tickora, MessagesThatAskTooMuch) {
     const char* host;
     int port;
     const char* complaint;
-  } strangers[] = {{"no.such.host.invalid", 1, "init_sockaddr_in: unknown host: no.such.host.inv"},
+  } strangers[] = {// No name server is asked for this one, which might take longer than we wait.
+                   {"no..host", 1, "init_sockaddr_in: unknown host: no..host.\n"},
                    {"127.0.0.1", 0, "sendto() failed: "},
                    {"255.255.255.255", 9, "sendto() failed: "}};
   for (const auto& [host, port, complaint] : strangers) {

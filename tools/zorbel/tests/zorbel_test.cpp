@@ -210,10 +210,12 @@ TEST(NetTap, SendsOneDirection) {
   EXPECT_EQ(sendAudioBuffer(sound.data(), 100, 1), 0);
   EXPECT_EQ(sendAudioBuffer(sound.data(), 2000, 2), 1024);
   EXPECT_EQ(recv(ear, sound.data(), sound.size(), 0), 1024);
-  close(ear);
+  // From now on it hears only itself. Were it closed, another program could get its port.
+  ASSERT_EQ(connect(ear, reinterpret_cast<sockaddr*>(&address), size), 0);
   sendAudioBuffer(sound.data(), 100, 2);  // nobody is there: the next one says so
   EXPECT_EQ(sendAudioBuffer(sound.data(), 100, 2), -1);
   EXPECT_EQ(socket_descriptor, -1);
+  close(ear);
 }
 
 TEST(Buffers, OnlyAsManySamplesAsAsked) {
