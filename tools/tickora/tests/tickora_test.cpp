@@ -44,14 +44,13 @@ class Peer {
 
   /// The next message to this address that comes; all others are dropped.
   Message Next(const std::string& address) {
-    for (message_ = {}; message_.address != address;) {
+    const bool has_come = WaitFor([&] {
       message_ = {};
-      if (lo_server_recv_noblock(server_, 60'000) == 0) {
-        ADD_FAILURE() << "no " << address;
-        return {address, "", std::vector<double>(10)};
-      }
-    }
-    return message_;
+      return lo_server_recv_noblock(server_, 100) > 0 && message_.address == address;
+    });
+    if (has_come) return message_;
+    ADD_FAILURE() << "no " << address;
+    return {address, "", std::vector<double>(10)};
   }
   /// Whether nothing comes for some periods.
   bool IsLeftAlone() {
@@ -118,7 +117,15 @@ class Tickora : public testing::Test {
       return !peer_.IsLeftAlone();
     })) << tickora_.Output();
   }
-  void TearDown() override { EXPECT_EQ(tickora_.End(SIGINT), 0) << tickora_.Output(); }
+  void TearDown() override {
+    // The next test finds a transport that stands.
+    peer_.Send("/tkq_rt", "i", 0);
+    EXPECT_TRUE(WaitFor([&] {
+      peer_.Send("/tkq_rs", "");
+      return peer_.Next("/tkq_st").values.back() == 0;  // in other messages it is a beat
+    }));
+    EXPECT_EQ(tickora_.End(SIGINT), 0) << tickora_.Output();
+  }
 };
 
 }  // namespace
