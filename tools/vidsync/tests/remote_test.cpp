@@ -34,6 +34,12 @@ TEST(VidlumeRemote, FollowsTheTransport) {
   };
 
   TestClient leader("leader", 0, 0);
+  jack_transport_locate(leader.client(), 0);  // wherever another test has left it
+  ASSERT_TRUE(house::WaitFor([&] {
+    jack_position_t position;
+    jack_transport_query(leader.client(), &position);
+    return position.frame == 0;
+  }));
   house::RunningProgram program("vidlume-remote film.avi <" + input);
   EXPECT_TRUE(program.Says(START + std::string("set fps 25\nseek 0\n")));
   jack_transport_locate(leader.client(), 48000);
