@@ -8,6 +8,7 @@
 #include "looper/core/gyrel_filestreamer.h"
 #include "looper/ui/gyrel_sdlio.h"
 #include "looper/ui/tests/screen_rig.h"
+#include "looper/ui/tests/typing.h"
 #include "support/command.h"
 #include "support/wait_for.h"
 
@@ -95,7 +96,7 @@ TEST_F(VideoTest, TheMusicianClicksTypesANameAndLeaves) {
     RenameLoopEvent rename;
     rename.loopid = 1;
     rig.Send(rename);
-    house::Run("xdotool type 'Low & slow'; xdotool key BackSpace Up Return");
+    Type("L o w space ampersand space s l o w BackSpace Up Return");
     EXPECT_TRUE(house::WaitFor([&] { return !GetName(1).empty(); }));
     rig.Send(ExitSessionEvent());
   });
