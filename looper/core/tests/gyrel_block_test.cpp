@@ -252,6 +252,7 @@ TEST_F(BlockTest, SoundLeavesSomeMemoryForTheRest) {
   GTEST_SKIP() << "The sanitizer has reserved its memory before.";
 #endif
   const Samples second = Noise(50000);
+  { const BusyMemoryManager its_thread(mmgr_); }  // has reserved its own heap before we count
   const MemoryLimit limit(200'000'000);
   for (int song = 0; song < 3; ++song) {  // what is erased makes room for the next one
     BlockChain chain(pool_, false, 0);

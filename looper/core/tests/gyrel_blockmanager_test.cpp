@@ -37,8 +37,8 @@ TEST(BlockManagerTest, WorksInStepsUntilAJobIsTakenOut) {
     bmg.DelJob(once);
     both.count_down();
   };
+  bmg.AddJob(lasting);  // first, since the other one begins at once and tells those that are there
   bmg.AddJob(once);
-  bmg.AddJob(lasting);
   both.wait();
   EXPECT_EQ(once.steps, 1);
   EXPECT_EQ(lasting.forgotten, &chain);
