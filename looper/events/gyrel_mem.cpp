@@ -96,7 +96,13 @@ void PreallocatedType::Serve() {
     }
     if (mode_ == PoolMode::kRecycle) {
       try {
-        if (free_ < instances_ / 2) AddShelf();
+        if (free_ >= instances_ / 2) continue;
+        // Whoever waits for memory asks again and again, and one bare shelf is enough.
+        if (Shelf& last = *shelves_.back(); last.bare) {
+          Fill(last);
+        } else {
+          AddShelf();
+        }
       } catch (const std::bad_alloc&) {
         // Those that there are have to do.
       }
@@ -124,6 +130,7 @@ void PreallocatedType::Fill(Shelf& shelf) {
     Preallocated* const object = make_();
     exhausted_ = !object;
     if (!object) return;
+    shelf.bare = false;
     object->prealloc_mgr_ = this;
     object->prealloc_place_ = &place;
     place.store(object, std::memory_order_release);

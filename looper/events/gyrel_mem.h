@@ -86,6 +86,7 @@ class PreallocatedType {
     explicit Shelf(int instances) : places(instances) {}
 
     std::vector<std::atomic<Preallocated*>> places;
+    bool bare = true;                    ///< there was no memory for its first object yet
     std::atomic<Shelf*> next = nullptr;  ///< the last one's is the first
   };
 
