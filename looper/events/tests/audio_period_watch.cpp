@@ -6,6 +6,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstdarg>
 #include <cstddef>
 #include <cstdio>
@@ -24,10 +25,12 @@ static void CountFault() {
   if (AudioPeriod::Here()) ++faults;
 }
 
-/// The function that ours hides.
+/// The function that ours hides. It is kept without a guard: two threads that came at once would
+/// wait for each other by the very functions below, without end.
 template <typename Function>
-static Function* Hidden(Function*, const char* name) {
-  return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
+static Function Find(std::atomic<Function>& hidden, const char* name) {
+  if (!hidden) hidden = reinterpret_cast<Function>(dlsym(RTLD_NEXT, name));
+  return hidden;
 }
 
 extern "C" {
@@ -55,19 +58,19 @@ void free(void* memory) {
 }
 
 int pthread_mutex_lock(pthread_mutex_t* mutex) {
-  static const auto hidden = Hidden(&pthread_mutex_lock, "pthread_mutex_lock");
+  static std::atomic<int (*)(pthread_mutex_t*)> hidden = nullptr;
   CountFault();
-  return hidden(mutex);
+  return Find(hidden, "pthread_mutex_lock")(mutex);
 }
 int nanosleep(const timespec* time, timespec* rest) {
-  static const auto hidden = Hidden(&nanosleep, "nanosleep");
+  static std::atomic<int (*)(const timespec*, timespec*)> hidden = nullptr;
   CountFault();
-  return hidden(time, rest);
+  return Find(hidden, "nanosleep")(time, rest);
 }
 int puts(const char* text) {
-  static const auto hidden = Hidden(&puts, "puts");
+  static std::atomic<int (*)(const char*)> hidden = nullptr;
   CountFault();
-  return hidden(text);
+  return Find(hidden, "puts")(text);
 }
 int printf(const char* format, ...) {
   CountFault();
@@ -80,7 +83,7 @@ int printf(const char* format, ...) {
 
 /// The standard library waits and wakes by it.
 long syscall(long number, ...) {
-  static const auto hidden = Hidden(&syscall, "syscall");
+  static std::atomic<long (*)(long, ...)> hidden = nullptr;
   va_list list;
   va_start(list, number);
   long arguments[6];
@@ -88,8 +91,8 @@ long syscall(long number, ...) {
   va_end(list);
   const bool wakes = number == SYS_futex && (arguments[1] & FUTEX_CMD_MASK) == FUTEX_WAKE;
   if (!wakes) CountFault();
-  return hidden(number, arguments[0], arguments[1], arguments[2], arguments[3], arguments[4],
-                arguments[5]);
+  return Find(hidden, "syscall")(number, arguments[0], arguments[1], arguments[2], arguments[3],
+                                 arguments[4], arguments[5]);
 }
 
 }  // extern "C"
