@@ -235,6 +235,7 @@ void FileStreamer::Close(bool whole) {
   outfd_.reset();
   timingfd_.reset();
   ++writenum_;
+  if (!whole) GiveUp();  // before anybody sees that it has ended, and starts another one
   Status done;
   {
     const std::lock_guard lock(status_lock_);
@@ -242,7 +243,6 @@ void FileStreamer::Close(bool whole) {
   }
   if (whole) return void(std::puts("DISK: ..done"));
   std::printf("DISK: ERROR: '%s' ends after %" PRIu64 " frames!\n", done.name.c_str(), done.frames);
-  GiveUp();
 }
 
 /// Ends a recording that can't go on, so that the next command begins another one.

@@ -227,8 +227,11 @@ TEST_F(StreamTest, FullDiskKeepsWhatItHas) {
       setrlimit(RLIMIT_FSIZE, &full);
       show.Toggle();
       show.Run(9 * 100);
-      EXPECT_TRUE(house::WaitFor(
-          [&] { return Files().size() == 2 && show.streamer->GetStatus().name.empty(); }));
+      EXPECT_TRUE(house::WaitFor([&] {  // it has begun and ended
+        std::error_code missing;
+        const auto size = std::filesystem::file_size(folder_.path(name), missing);
+        return !missing && size > 0 && show.streamer->GetStatus().name.empty();
+      }));
       setrlimit(RLIMIT_FSIZE, &unlimited);
       // The next command starts another recording.
       show.Run(1);
