@@ -719,8 +719,9 @@ TEST(KilledLooperTest, LosesNothingThatWasSaved) {
   }
   EXPECT_FALSE(found.empty());
   std::ifstream saved(outside.path("saved"));
+  // Of a line that was being written at the end, a part may stand before the next one.
   for (std::string hash; saved >> hash;)
-    EXPECT_TRUE(hash.size() < 32 || found.contains(hash)) << hash;
+    EXPECT_TRUE(hash.size() < 32 || found.contains(hash.substr(hash.size() - 32))) << hash;
   for (const auto& entry : std::filesystem::directory_iterator(folder.path()))
     EXPECT_EQ(entry.path().string().find(".new"), std::string::npos);
 }
