@@ -189,9 +189,10 @@ Session::~Session() {
   if (vid_) vid_->close();
   playing_ = nullptr;
   KeepLoops();
-  // Everything is saved. An audio server that stands still doesn't keep us any longer.
+  // Everything is saved. An audio server that stands still doesn't keep us for ever; one on a busy
+  // machine gets its time.
   std::signal(SIGALRM, [](int) { _exit(1); });
-  alarm(5);
+  alarm(20);
   if (audio_) audio_->close();
   alarm(0);
   if (emg_) emg_->Drain();
