@@ -9,10 +9,13 @@
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
+#include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "support/command.h"
+#include "support/keyboard.h"
 #include "support/process.h"
 #include "support/scratch_folder.h"
 #include "support/wait_for.h"
@@ -36,7 +39,8 @@ float Melody(int64_t frame) {
                             0.1 * std::sin(1700 * t + 5 * std::sin(7.1 * t)));
 }
 
-/// Plays into the looper and listens to it.
+/// Plays into the looper and listens to it. Time is counted in frames that were played: on a busy
+/// machine they come late, but none is left out.
 class Musician {
  public:
   /// The audio server gets that period.
@@ -44,7 +48,7 @@ class Musician {
       : client_(jack_client_new("musician")),
         out_(jack_port_register(client_, "out", JACK_DEFAULT_AUDIO_TYPE, JackPortIsOutput, 0)),
         in_(jack_port_register(client_, "in", JACK_DEFAULT_AUDIO_TYPE, JackPortIsInput, 0)),
-        heard_(120 * kRate) {
+        heard_(std::make_unique_for_overwrite<float[]>(kLongest)) {
     jack_set_process_callback(
         client_,
         [](jack_nframes_t nframes, void* self) {
@@ -61,9 +65,11 @@ class Musician {
     return jack_connect(client_, "musician:out", "Gyrelle:in_1") == 0 &&
            jack_connect(client_, "Gyrelle:out_1L", "musician:in") == 0;
   }
-  /// Answers the first of the next frames, when they have been heard.
+  size_t now() const { return now_; }
+  /// Answers the first of the next frames, when they have been heard. What was done before has had
+  /// its effect by then.
   const float* Listen(double seconds) const {
-    const size_t begin = now_ + 2 * kPeriod, end = begin + static_cast<size_t>(seconds * kRate);
+    const size_t begin = now_ + 4 * kPeriod, end = begin + static_cast<size_t>(seconds * kRate);
     EXPECT_TRUE(house::WaitFor([&] { return now_ >= end; }));
     return &heard_[begin];
   }
@@ -76,13 +82,16 @@ class Musician {
     auto* const out = static_cast<float*>(jack_port_get_buffer(out_, nframes));
     const auto* const in = static_cast<const float*>(jack_port_get_buffer(in_, nframes));
     for (jack_nframes_t i = 0; i < nframes; ++i) out[i] = plays ? Melody(now_ + i) : 0;
+    if (now_ + nframes > kLongest) return;
     std::copy_n(in, nframes, &heard_[now_]);
     now_ += nframes;
   }
 
+  static constexpr size_t kLongest = 900 * kRate;  // CTest ends a test after that time
+
   jack_client_t* const client_;
   jack_port_t *const out_, *const in_;
-  std::vector<float> heard_;
+  const std::unique_ptr<float[]> heard_;
   std::atomic<size_t> now_ = 0;
 };
 
@@ -92,14 +101,27 @@ class Looper {
   explicit Looper(const house::ScratchFolder& home) : home_(home), process_([&] { return Run(); }) {
     EXPECT_TRUE(WaitForMessage("OKIE DOKIE")) << GetMessages();
     EXPECT_TRUE(WaitForMessage("SDL Ready")) << GetMessages();
+    Press("ctrl+d");  // from here on it says what it does
   }
   ~Looper() { close(messages_); }
 
-  static void Press(const std::string& key) { house::Run("xdotool key " + key); }
+  /// Presses keys and lets them go, and returns when the looper has obeyed.
+  void Press(const std::string& keys) { Type("key " + keys, std::ranges::count(keys, '+') + 1); }
+  /// The same with xdotool's own words, for that many keys.
+  void Type(const std::string& words, int keys) {
+    released_ += keys;
+    house::Run("xdotool " + words);
+    EXPECT_TRUE(WaitForMessage("KEYBOARD: Key released", released_)) << GetMessages();
+  }
   std::string GetMessages() const { return home_.read("messages"); }
-  bool WaitForMessage(const std::string& text) const {
-    return house::WaitFor(
-        [&] { return GetMessages().find(text) != std::string::npos || process_.HasEnded(); });
+  /// Until it has said it that many times, or has ended.
+  bool WaitForMessage(const std::string& text, int times = 1) const {
+    return house::WaitFor([&] {
+      const std::string messages = GetMessages();
+      int said = 0;
+      for (size_t at = 0; (at = messages.find(text, at)) != messages.npos; ++at) ++said;
+      return said >= times || process_.HasEnded();
+    });
   }
   int End(int signal) { return process_.End(signal); }
   int Wait() { return process_.Wait(); }
@@ -117,30 +139,32 @@ class Looper {
   }
 
   const house::ScratchFolder& home_;
+  int released_ = 0;  ///< keys since the looper began to tell
   const int messages_ = creat(home_.path("messages").c_str(), 0600);
   house::Process process_;
 };
 
 /// Where these frames come from in the other sound, or -1.
 template <typename Sound>
-int64_t Find(const float* frames, Sound sound, int64_t from, int64_t to) {
+int64_t Find(const float* frames, Sound sound, int64_t from, int64_t to, int64_t count = 500) {
   for (int64_t at = from; at < to; ++at) {
-    int i = 0;
-    while (i < 500 && IsEqual(frames[i], sound(at + i))) ++i;
-    if (i == 500) return at;
+    int64_t i = 0;
+    while (i < count && IsEqual(frames[i], sound(at + i))) ++i;
+    if (i == count) return at;
   }
   return -1;
 }
 
-/// Checks that a part of the melody goes round and round, and answers it as it is heard first.
-std::vector<float> ExpectLoop(const Musician& musician, int seconds) {
-  const float* heard = musician.Listen(seconds);
-  int frames = seconds * kRate;
+/// Checks that a part of the melody goes round and round, and answers it as it is heard first. It
+/// was recorded between these frames.
+std::vector<float> ExpectLoop(const Musician& musician, size_t begin, size_t end) {
+  int64_t frames = 2 * (end - begin) + kRate;
+  const float* heard = musician.Listen(static_cast<double>(frames) / kRate);
   int64_t melody = -1;
   for (int tries = 0; melody < 0 && tries < 5; ++tries) {  // the first frames may be the seam
     heard += 1000;
     frames -= 1000;
-    melody = Find(heard, Melody, 0, 60 * kRate);
+    melody = Find(heard, Melody, begin, end);
   }
   const auto again = [=](int64_t i) { return heard[i]; };
   const int64_t len = Find(heard, again, 1, frames - 500);
@@ -164,13 +188,15 @@ TEST(GyrelTest, LoopIsPlayedExactlyAndComesBackFromItsFile) {
   {
     Looper looper(home);
     ASSERT_TRUE(musician.Connect());
-    musician.Listen(0.5);
+    const size_t begin = musician.now();
+    musician.Listen(0.1);
     looper.Press("1");
     musician.Listen(1);
     looper.Press("1");
     ASSERT_TRUE(looper.WaitForMessage("DISK: Opening"));  // it has ended
+    const size_t end = musician.now();
     musician.plays = false;
-    loop = ExpectLoop(musician, 3);
+    loop = ExpectLoop(musician, begin, end);
     ASSERT_FALSE(loop.empty());
     EXPECT_EQ((loop.size() + kSeam) % kPeriod, 0);
     EXPECT_EQ(looper.End(SIGTERM), 0) << looper.GetMessages();
@@ -178,15 +204,15 @@ TEST(GyrelTest, LoopIsPlayedExactlyAndComesBackFromItsFile) {
   Looper looper(home);
   ASSERT_TRUE(musician.Connect());
   looper.Press("Return");
-  ASSERT_TRUE(looper.WaitForMessage("blen:"));
-  musician.Listen(0.5);
+  looper.Press("Return");  // once more, since it only says when a loop is there already
+  ASSERT_TRUE(looper.WaitForMessage("already loaded"));
   looper.Press("1");
-  const float* const heard = musician.Listen(3);
+  const int frames = static_cast<int>(2 * loop.size());
+  const float* const heard = musician.Listen(static_cast<double>(frames) / kRate);
   const int64_t at = Find(
       heard, [&](int64_t i) { return loop[i % loop.size()]; }, 0, loop.size());
   ASSERT_GE(at, 0);
-  for (int i = 0; i < 2 * kRate; ++i)
-    ASSERT_NEAR(heard[i], loop[(at + i) % loop.size()], kExact) << i;
+  for (int i = 0; i < frames; ++i) ASSERT_NEAR(heard[i], loop[(at + i) % loop.size()], kExact) << i;
   looper.Press("ctrl+shift+q");
   EXPECT_EQ(looper.Wait(), 0) << looper.GetMessages();
 }
@@ -202,6 +228,7 @@ TEST(GyrelTest, KeepsTimeWithATappedPulse) {
   Musician musician;
   Looper looper(home);
   ASSERT_TRUE(musician.Connect());
+  const size_t begin = musician.now();
   looper.Press("p");
   musician.Listen(0.4);
   looper.Press("p");
@@ -210,8 +237,9 @@ TEST(GyrelTest, KeepsTimeWithATappedPulse) {
   musician.Listen(0.9);
   looper.Press("1");
   ASSERT_TRUE(looper.WaitForMessage("reclen:"));
+  const size_t end = musician.now();
   musician.plays = false;
-  const std::vector<float> loop = ExpectLoop(musician, 4);
+  const std::vector<float> loop = ExpectLoop(musician, begin, end);
   ASSERT_FALSE(loop.empty());
   EXPECT_EQ(loop.size() % kPeriod, 0);
 
@@ -219,11 +247,11 @@ TEST(GyrelTest, KeepsTimeWithATappedPulse) {
   looper.Press("shift+1");
   musician.Listen(1);
   looper.Press("1");
-  house::Run("xdotool keydown Insert key 1 key 2 keyup Insert");
-  const std::vector<float> moved = ExpectLoop(musician, 4);
+  looper.Type("keydown Insert key 1 key 2 keyup Insert", 3);
+  const std::vector<float> moved = ExpectLoop(musician, begin, end);
   EXPECT_EQ(moved.size(), loop.size());
-  house::Run("xdotool keydown Delete key 2 keyup Delete");
-  EXPECT_TRUE(house::WaitFor([&] {
+  looper.Type("keydown Delete key 2 keyup Delete", 2);
+  EXPECT_TRUE(house::WaitFor([&] {  // another thread erases it
     const float* const heard = musician.Listen(0.1);
     return std::all_of(heard, heard + kRate / 10, [](float x) { return IsEqual(x, 0); });
   }));
@@ -241,13 +269,15 @@ TEST(GyrelTest, FirstRoundFollowsTheRecordingWithoutAGap) {
     Looper looper(home);
     ASSERT_TRUE(musician.Connect());
     const float* const heard = musician.Listen(0.2);
-    const int64_t live = Find(heard, Melody, 0, 30 * kRate);
+    const int64_t start = musician.now();
+    const int64_t live = Find(heard, Melody, 0, start);
     ASSERT_GE(live, 0);
     const auto loop = [=](int64_t i) { return heard[i] - Melody(live + i); };
     looper.Press("1");
     musician.Listen(0.7);
     looper.Press("1");
-    const int64_t last = musician.Listen(2) + 2 * kRate - heard;
+    const int64_t rounds = 2 * (musician.now() - start) + kRate / 2;  // two of any length
+    const int64_t last = musician.Listen(static_cast<double>(rounds) / kRate) + rounds - heard;
 
     int64_t begin = 0;
     while (begin < last && IsEqual(loop(begin), 0)) ++begin;
@@ -264,18 +294,6 @@ TEST(GyrelTest, FirstRoundFollowsTheRecordingWithoutAGap) {
   }
 }
 
-// The pedal goes down, a note sounds for half a second, and the pedal goes down again. The text's
-// own end is the song's.
-constexpr char kSong[] =
-    "MThd\0\0\0\6\0\0\0\1\1\xe0"
-    "MTrk\0\0\0\x1a"
-    "\0\xb0\x40\x7f"
-    "\0\x90\x3c\x64"
-    "\x83\x60\x80\x3c\0"
-    "\x83\x60\xb0\x40\0"
-    "\0\xb0\x40\x7f"
-    "\0\xff\x2f";
-
 /// The built-in synthesizer is heard and recorded like any other input.
 TEST(GyrelTest, PedalRecordsTheMidiKeyboard) {
   const house::ScratchFolder home;
@@ -283,14 +301,30 @@ TEST(GyrelTest, PedalRecordsTheMidiKeyboard) {
   musician.plays = false;
   Looper looper(home);
   ASSERT_TRUE(musician.Connect());
-  const std::string song = home.write("song.mid", std::string(kSong, sizeof(kSong)));
-  EXPECT_EQ(house::Run("aplaymidi -p Gyrelle " + song).status, 0);
+  house::Keyboard keyboard("Gyrelle");
+  // Answers between which frames the looper has obeyed: it speaks of one message when the one
+  // before is done.
+  auto step_on_pedal = [&, times = 0]() mutable {
+    const int64_t before = musician.now();
+    keyboard.Control(64, 127);
+    keyboard.Control(64, 0);
+    EXPECT_TRUE(looper.WaitForMessage("MIDI: Controller 64 channel 0 value 0", ++times));
+    return std::pair<int64_t, int64_t>(before, musician.now() + 4 * kPeriod);
+  };
+  const auto begin = step_on_pedal();
+  musician.Listen(0.1);
+  keyboard.Press(60, 100);
+  musician.Listen(0.5);
+  keyboard.Press(60, 0);
+  musician.Listen(0.4);
+  const auto end = step_on_pedal();
   musician.Listen(2);  // until the note has died away
-  const float* const heard = musician.Listen(2.5);
-  const auto again = [=](int64_t i) { return heard[i]; };
-  const int64_t len = Find(heard, again, kRate / 2, 2 * kRate);
-  EXPECT_NEAR(len, kRate, kRate / 4);
-  EXPECT_GT(*std::max_element(heard, heard + len), 0.01f);
+  const int64_t shortest = end.first - begin.second, longest = end.second - begin.first;
+  const float* const heard = musician.Listen(3.0 * longest / kRate);
+  const float* const loudest = std::max_element(heard, heard + longest);  // silence is everywhere
+  EXPECT_GT(*loudest, 0.01f);
+  const auto again = [=](int64_t i) { return loudest[i]; };
+  EXPECT_GT(Find(loudest, again, shortest, longest, longest), 0);
 }
 
 TEST(GyrelTest, KeepsTheTakeWhenItLosesTheServer) {
@@ -309,15 +343,17 @@ TEST(GyrelTest, KeepsTheTakeWhenItLosesTheServer) {
 TEST(GyrelTest, KeepsTheTakeWhenItLosesTheDisplay) {
   const house::ScratchFolder home;
   const std::string usual = getenv("DISPLAY");
-  house::Process display([&] {  // its number is the process id, which nobody else has
-    home.write("display", ":" + std::to_string(getpid()));
-    execlp("Xvfb", "Xvfb", home.read("display").c_str(), "-noreset", nullptr);
+  // As in testing/with-display. With -displayfd it also leaves no lock file, which would keep a
+  // later server with the same process id from starting.
+  house::Process display([&] {
+    dup2(creat(home.path("display").c_str(), 0600), STDOUT_FILENO);
+    const std::string number = ":" + std::to_string(getpid());
+    execlp("Xvfb", "Xvfb", number.c_str(), "-displayfd", "1", "-noreset", "-r", nullptr);
     return 127;
   });
-  const std::string connect =
-      "DISPLAY=$(cat " + home.path("display") + ") xdotool getmouselocation";
-  ASSERT_TRUE(house::WaitFor([&] { return house::Run(connect).status == 0; }));
-  setenv("DISPLAY", home.read("display").c_str(), 1);
+  std::string number;
+  ASSERT_TRUE(house::WaitFor([&] { return (number = home.read("display")).ends_with('\n'); }));
+  setenv("DISPLAY", (":" + number.substr(0, number.size() - 1)).c_str(), 1);
   Musician musician;
   Looper looper(home);
   EXPECT_TRUE(musician.Connect());
