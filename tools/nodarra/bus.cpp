@@ -98,10 +98,11 @@ void wait_for_answer(raw1394handle_t handle) {
     if (code != 0 && code != INTERIM) return;
     if (code == INTERIM) std::fputs("INTERIM\n", stderr);
     fcp_response = {};
-    const auto left =
-        std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+    // What has come counts, also when this program was held up and looks too late.
+    const auto left = std::max(
+        std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()), 0ms);
     pollfd events = {.fd = raw1394_get_fd(handle), .events = POLLIN, .revents = 0};
-    if (left <= 0ms || poll(&events, 1, left.count()) <= 0) return;
+    if (poll(&events, 1, left.count()) <= 0) return;
     raw1394_loop_iterate(handle);
   }
 }
