@@ -40,13 +40,17 @@ void Bridge::run() {
   while (!exiting_) {
     serve_host({lo_server_get_socket_fd(oscserver_.get()), fifo_.descriptor()}, ready_ ? -1 : 1000);
     pollfd plugin = {.fd = fifo_.descriptor(), .events = POLLIN, .revents = 0};
-    if (poll(&plugin, 1, 0) > 0) readFromPlugin();
+    // What the plug-in has written counts, also when this program was held up meanwhile.
+    poll(&plugin, 1, 0) > 0 ? readFromPlugin() : miss_plugin();
   }
 }
 
 void Bridge::serve_host(std::initializer_list<int> sources, int milliseconds) {
   if (!wait_for_events(sources, milliseconds)) exiting_ = true;
   lo_server_recv_noblock(oscserver_.get(), 0);
+}
+
+void Bridge::miss_plugin() {
   if (!ready_ && std::chrono::steady_clock::now() > start_ + LONGEST_START) {
     std::fputs("crossplug_gui: No contact from plugin -- timed out on startup\n", stderr);
     send("/exiting", "");
@@ -88,6 +92,7 @@ void Bridge::readFromPlugin() try {
   // The plug-in may take its time for the rest of a message, the host shall not notice.
   const auto wait = [this] {
     serve_host({lo_server_get_socket_fd(oscserver_.get())}, 20);
+    miss_plugin();
     if (exiting_) throw RemotePluginClosedException();
   };
   switch (const int32_t opcode = rdwr_readInt(fifo_.descriptor(), wait)) {

@@ -23,6 +23,9 @@ class Bridge {
 
   /// Handles what the host says. Waits at most that long until one of the sources has something.
   void serve_host(std::initializer_list<int> sources, int milliseconds);
+  /// To be called while nothing comes from the plug-in: ends the program when it never made
+  /// contact.
+  void miss_plugin();
   int osc_message_handler(std::string_view path, std::string_view types, lo_arg** arguments);
   void readFromPlugin();
 

@@ -38,14 +38,14 @@ TEST(CrossplugGui, StandsBetweenHostAndPlugin) {
   ASSERT_TRUE(gui.Says("/dssi/x/y/chan00/update\n"));
   const std::string url = After(gui.Output(), "url is ", ')') + "dssi";
   EXPECT_TRUE(host.Gets("/dssi/x/y/chan00/update s \"" + url + "\""));
-  house::Run("Plugpoke -s " + url);
-  EXPECT_TRUE(gui.Says("crossplug_gui: show_handler\n"));
-  house::Run("Plugpoke -h " + url);
+  // The program waits 15 seconds for the plug-in, so that comes before the other questions.
+  house::Run("Plugpoke -s " + url + "; Plugpoke -h " + url);
   EXPECT_TRUE(host.Gets("/dssi/x/y/chan00/configure ss \"guiVisible\" \"\""));
   const std::string fifo = After(host.All(), "\"guiVisible\" \"", '"');
   {
     const Plugin plugin(fifo);
     rdwr_writeOpcode(plugin, OpReady);
+    EXPECT_TRUE(gui.Says("crossplug_gui: show_handler\n"));
     rdwr_writeOpcode(plugin, OpParameterChange);
     rdwr_writeInt(plugin, 3);
     // The rest takes its time, and the host is answered all the same.
@@ -78,8 +78,8 @@ TEST(CrossplugGui, StandsBetweenHostAndPlugin) {
 
 TEST(CrossplugGui, Ends) {
   const OscDump host;
-  const std::string line = "crossplug_gui " + host.Url("/x") + " x.so y 'channel 0'";
-  house::RunningProgram without_plugin(line);
+  const std::string names = " x.so y 'channel 0'", line = "crossplug_gui " + host.Url("/x") + names;
+  house::RunningProgram without_plugin("crossplug_gui " + host.Url("/alone") + names);
   for (const int signal : {SIGINT, SIGTERM, 0}) {
     house::RunningProgram gui(line);
     ASSERT_TRUE(gui.Says("/x/update\n"));
@@ -91,11 +91,11 @@ TEST(CrossplugGui, Ends) {
     }
     EXPECT_THAT(gui.Output(), HasSubstr("crossplug_gui[1]: exiting\n"));
   }
-  EXPECT_THAT(host.All(), Not(HasSubstr("/exiting")));
+  EXPECT_THAT(host.All(), Not(HasSubstr("/x/exiting")));
   EXPECT_EQ(without_plugin.Wait(), 0);
   EXPECT_THAT(without_plugin.Output(),
               HasSubstr("No contact from plugin -- timed out on startup\n"));
-  EXPECT_TRUE(host.Gets("/x/exiting "));
+  EXPECT_TRUE(host.Gets("/alone/exiting "));
   for (const char* arguments : {"", "osc.udp://localhost:1/x x.so y",
                                 "osc.udp://localhost:1/x x.so y ''", "localhost x.so y z"}) {
     const auto outcome = house::Run("crossplug_gui " + std::string(arguments));
