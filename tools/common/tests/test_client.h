@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -37,6 +38,10 @@ class TestClient {
     return heard_;
   }
 
+  /// From now on each period takes so many milliseconds more, for the whole graph. What others must
+  /// do within some periods, a busy machine does in time, too.
+  void SlowDown(int milliseconds) { delay_ = milliseconds; }
+
   jack_client_t* client() const { return client_.get(); }
 
  private:
@@ -48,6 +53,7 @@ class TestClient {
   }
 
   void process(jack_nframes_t frames) {
+    usleep(1000 * delay_);
     std::vector<float> samples(frames * std::max(in_.size(), out_.size()));
     if (play_) {
       for (size_t i = 0; i < frames * out_.size(); ++i) {
@@ -64,6 +70,7 @@ class TestClient {
   const Play play_;
   Ports in_, out_;
   size_t frame_ = 0;
+  std::atomic<int> delay_ = 0;
   std::vector<float> heard_;
   mutable std::mutex lock_;  // guards `heard_`
   Client client_;

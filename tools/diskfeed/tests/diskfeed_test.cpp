@@ -42,12 +42,14 @@ TEST(Diskfeed, EveryFrameIsHeard) {
   for (const Case& file : {Case{1, 48000, 10, ""}, Case{2, 44100, 30000, "-b 1100 -m 5000"},
                            Case{3, 96000, 9999, "-b 5000"}}) {
     TestClient ear("ear", file.channels, 0);
+    ear.SlowDown(200);
     house::RunningProgram program("Diskfeed " + std::string(file.options) + " " +
                                   WriteFile(scratch, file.channels, file.rate, file.frames));
     for (int i = 1; i <= file.channels; ++i) {
       const std::string number = std::to_string(i);
       ASSERT_TRUE(ear.Connect("Diskfeed-.*:out_" + number, "ear:in_" + number));
     }
+    ear.SlowDown(0);
     EXPECT_EQ(program.Wait(), 0);
     if (file.rate != 48000) {
       EXPECT_THAT(program.Output(),
@@ -68,8 +70,9 @@ TEST(Diskfeed, WaitsForThoseWhoConnectIt) {
   const house::RunningProgram rules("env HOME=" + scratch.path() + " Portrules");
   const std::vector<float> all = {1, 2, 3, 4, 5, 6};
   const std::string file = WriteFile(scratch, 2, 48000, 3, 0);
-  const TestClient ear("ear", 2, 0);
-  // Once could be by chance, and not at once where this machine is too slow.
+  TestClient ear("ear", 2, 0);
+  ear.SlowDown(100);
+  // Once could be by chance, and not at once while the rules are only being read.
   int in_a_row = 0;
   EXPECT_TRUE(house::WaitFor([&] {
     const size_t before = ear.Heard().size();
