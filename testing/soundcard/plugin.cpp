@@ -1,6 +1,11 @@
 // An ALSA sound card that exists in time only: it plays into a file and records from one, at the
 // pace of a clock of its own. asound.conf names it hw:, so that programs find it unchanged.
 //
+// SOUNDCARD_CLOCK names a file with the nanoseconds that have passed, a 64-bit number that somebody
+// keeps up to date. Then the card keeps that time instead of the machine's, and a program that
+// looks at its card in each period of the audio server finds it where it must be, however busy the
+// machine is.
+//
 // SOUNDCARD_EVENTS makes it fail on request: a list such as "overrun@24000 suspend@48000 short@100"
 // of what happens once a program has moved that many frames to or from the card. From `short` on,
 // it moves no more than 7 frames in one transfer; after `unplug` it is gone until it is opened
@@ -10,6 +15,8 @@
 
 #include <alsa/asoundlib.h>
 #include <alsa/pcm_external.h>
+#include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/timerfd.h>
 #include <unistd.h>
 
@@ -25,7 +32,18 @@
 
 namespace {
 
+const std::atomic<int64_t>* OpenClock() {
+  const char* const path = std::getenv("SOUNDCARD_CLOCK");
+  const int file = path ? open(path, O_RDONLY | O_CLOEXEC) : -1;
+  if (file < 0) return nullptr;
+  void* const clock = mmap(nullptr, sizeof(int64_t), PROT_READ, MAP_SHARED, file, 0);
+  close(file);
+  return clock == MAP_FAILED ? nullptr : static_cast<const std::atomic<int64_t>*>(clock);
+}
+
 int64_t Now() {
+  static const std::atomic<int64_t>* const clock = OpenClock();
+  if (clock) return *clock;
   timespec now;
   clock_gettime(CLOCK_MONOTONIC, &now);
   return now.tv_sec * 1'000'000'000LL + now.tv_nsec;

@@ -32,6 +32,8 @@ class TestClient {
     });
   }
 
+  /// How many frames have gone by.
+  size_t Frames() const { return frame_; }
   /// All frames so far, interleaved.
   std::vector<float> Heard() const {
     const std::lock_guard lock(lock_);
@@ -69,7 +71,7 @@ class TestClient {
 
   const Play play_;
   Ports in_, out_;
-  size_t frame_ = 0;
+  std::atomic<size_t> frame_ = 0;
   std::atomic<int> delay_ = 0;
   std::vector<float> heard_;
   mutable std::mutex lock_;  // guards `heard_`

@@ -1,9 +1,14 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <filesystem>
 #include <optional>
+#include <stdexcept>
 
 #include "support/command.h"
 #include "support/running_program.h"
@@ -29,7 +34,28 @@ double Longest(const std::vector<float>& sound, int rate) {
   return static_cast<double>(longest) / rate;
 }
 
-/// Pcmtether with a sound card of its own, which records a sine, and a client that plays one.
+/// The time of a stand-in sound card (SOUNDCARD_CLOCK), in a file of its own.
+class CardClock {
+ public:
+  explicit CardClock(const std::string& path) {
+    const int file = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (ftruncate(file, sizeof *time_) != 0) throw std::runtime_error("No clock can be made.");
+    time_ = static_cast<std::atomic<int64_t>*>(
+        mmap(nullptr, sizeof *time_, PROT_WRITE, MAP_SHARED, file, 0));
+    close(file);
+  }
+  ~CardClock() { munmap(time_, sizeof *time_); }
+  CardClock(const CardClock&) = delete;
+  CardClock& operator=(const CardClock&) = delete;
+
+  void Set(double seconds) { *time_ = static_cast<int64_t>(seconds * 1e9); }
+
+ private:
+  std::atomic<int64_t>* time_;
+};
+
+/// Pcmtether with a sound card of its own, which records a sine, and a client that plays one. The
+/// card's time is that of the audio server, so that no delay of a busy machine is heard.
 class Tether {
  public:
   struct Options {
@@ -42,34 +68,52 @@ class Tether {
   explicit Tether(const Options& options)
       : rate_(options.rate),
         client_(("client" + std::to_string(++count)).c_str(), 1, 1,
-                [silence = options.silence](size_t frame, size_t) {
-                  const double time = static_cast<double>(frame) / SERVER_RATE;
+                [this, silence = options.silence](size_t frame, size_t) {
+                  clock_.Set(static_cast<double>(frame) / SERVER_RATE);
+                  if (!connected_) begin_ = frame;
+                  const double time = static_cast<double>(frame - begin_) / SERVER_RATE;
                   return time < silence ? 0 : 0.5 * std::sin(2 * M_PI * PITCH * time);
                 }) {
-    // Long periods leave a busy machine some time.
     jack_set_buffer_size(client_.client(), 4096);
     const std::string in = folder_.path("in.wav"), name = "tether" + std::to_string(count);
     const auto sox =
         house::Run("sox -n -D -b 16 -r " + std::to_string(rate_) + " " + in + " synth 60 sine " +
                    std::to_string(PITCH) + " vol 0.5 pad " + std::to_string(options.silence));
     EXPECT_EQ(sox.output, "");
-    program_.emplace("env LD_LIBRARY_PATH=\"$HOUSE_BUILD/lib\" SOUNDCARD_CAPTURE=" + in +
-                     " SOUNDCARD_PLAYBACK=" + folder_.path("out.wav") + " " + options.card +
-                     " Pcmtether -j " + name + " " + options.line);
+    client_.SlowDown(100);  // The card's silence shall not be over before the program runs.
+    program_.emplace(
+        "env LD_LIBRARY_PATH=\"$HOUSE_BUILD/lib\" SOUNDCARD_CLOCK=" + folder_.path("clock") +
+        " SOUNDCARD_CAPTURE=" + in + " SOUNDCARD_PLAYBACK=" + folder_.path("out.wav") + " " +
+        options.card + " Pcmtether -j " + name + " " + options.line);
     const std::string client = jack_get_client_name(client_.client());
     EXPECT_TRUE(client_.Connect(name + ":capture_1", client + ":in_1"));
     EXPECT_TRUE(client_.Connect(client + ":out_1", name + ":playback_1"));
+    client_.SlowDown(0);
+    connected_ = true;
   }
 
   house::RunningProgram& program() { return *program_; }
 
+  /// Waits for what happens within 30 seconds of sound. On a busy machine these take longer.
+  template <class Condition>
+  bool Becomes(Condition condition) const {
+    const size_t end = client_.Frames() + 30 * SERVER_RATE;
+    while (!condition()) {
+      const size_t frames = client_.Frames();
+      if (frames > end || !WaitFor([&] { return client_.Frames() > frames; })) return false;
+    }
+    return true;
+  }
   /// Waits until both directions have had so many seconds without a click.
-  bool Carries(double seconds) {
-    return WaitFor([&] {
-      usleep(100'000);
+  bool Carries(double seconds) const {
+    return Becomes([&] {
       return Longest(client_.Heard(), SERVER_RATE) >= seconds &&
              Longest(Played(), rate_) >= seconds;
     });
+  }
+  /// Waits until the program has printed this so often.
+  bool Says(const std::string& text, int times = 1) const {
+    return Becomes([&] { return program_->Count(text) >= times; });
   }
 
  private:
@@ -88,6 +132,9 @@ class Tether {
   static inline int count = 0;
   const house::ScratchFolder folder_;
   const int rate_;
+  CardClock clock_{folder_.path("clock")};
+  std::atomic<bool> connected_ = false;
+  size_t begin_ = 0;  // the audio thread's: the first frame since then
   TestClient client_;
   std::optional<house::RunningProgram> program_;
 };
@@ -113,10 +160,7 @@ TEST(Pcmtether, GoesOnAfterLosses) {
     for (const std::string& loss : {"ALSA buffer underrun in " + direction + " for tether",
                                     "ALSA buffer suspend in " + direction + " for tether",
                                     "ALSA " + direction + " device lost for tether"}) {
-      EXPECT_TRUE(WaitFor([&] {
-        const std::string output = tether.program().Output();
-        return output.find(loss, output.find(loss) + 1) != output.npos;
-      })) << loss;
+      EXPECT_TRUE(tether.Says(loss, 2)) << loss;
     }
   }
   // What is in the way after a loss is said once.
@@ -130,8 +174,8 @@ TEST(Pcmtether, GoesOnAfterLosses) {
 
 TEST(Pcmtether, SleepsWhileThereIsSilence) {
   Tether tether({.silence = 15});
-  EXPECT_TRUE(tether.program().Says("switching on capture\n"));
-  EXPECT_TRUE(tether.program().Says("switching on playback\n"));
+  EXPECT_TRUE(tether.Says("switching on capture\n"));
+  EXPECT_TRUE(tether.Says("switching on playback\n"));
   EXPECT_TRUE(tether.Carries(1));
 }
 
@@ -167,7 +211,7 @@ TEST(Pcmtether, LosesTheServer) {
 )sh");
   const auto outcome = house::Run(
       "cd " + scratch.path() +
-      "; export LD_LIBRARY_PATH=\"$HOUSE_BUILD/lib\"; timeout 60 private-space bash line");
+      "; export LD_LIBRARY_PATH=\"$HOUSE_BUILD/lib\"; timeout 600 private-space bash line");
   EXPECT_EQ(outcome.status, 0) << scratch.read("log");
   EXPECT_THAT(outcome.output, HasSubstr("jack_shutdown called\n"));
   EXPECT_THAT(outcome.output, HasSubstr("unloading\nINFO: jack-loader: unloaded\n"));
