@@ -158,7 +158,7 @@ TEST_F(Lumetrace, TheWindowShowsThePicture) {
     for (const std::string number : {"1", "2", "3", "4"}) {
       ASSERT_TRUE(client.Connect("client:out_" + number, "Lumetrace-.*:in_" + number));
     }
-    ExpectPicture(R"(
+    const std::string wanted = R"(
 111111111111
 ............
 l..l..l..l..
@@ -170,10 +170,15 @@ l..l..l..l..
 ............
 444444444444
 l..l..l..l..
-............)");
-    house::Run(environment +
-               "import -window root -crop 12x12+0+0 -depth 8 rgb:" + scratch_.path("window"));
-    EXPECT_EQ(Letters(scratch_.read("window")), Picture());
+............)";
+    ExpectPicture(wanted);
+    std::string window;
+    WaitFor([&] {
+      house::Run(environment +
+                 "import -window root -crop 12x12+0+0 -depth 8 rgb:" + scratch_.path("window"));
+      return (window = Letters(scratch_.read("window"))) == wanted;
+    });
+    EXPECT_EQ(window, wanted);
     scope.End(SIGTERM);
     house::Run("rm " + scratch_.path("*"));
   }
