@@ -37,8 +37,9 @@ class Session {
   }
   /// Waits for exactly this.
   void ExpectScreen(const std::string& screen) const {
-    house::WaitFor([&] { return Screen() == screen; });
-    EXPECT_EQ(Screen(), screen);
+    std::string shown;  // A new size may let the program draw it once more.
+    house::WaitFor([&] { return (shown = Screen()) == screen; });
+    EXPECT_EQ(shown, screen);
   }
   /// "0 1": the screen is the shell's again, and has its cursor.
   std::string Modes() const { return Tmux("display -p '#{alternate_on} #{cursor_flag}'"); }

@@ -39,7 +39,7 @@ class Opvoicer {
     Tmux("resize-window -x " + std::to_string(columns) + " -y " + std::to_string(rows));
   }
   void Signal(const std::string& name) const {
-    house::Run("kill -" + name + " $(cat " + folder_.path("process") + ")");
+    house::Run(IsRunning() + " && kill -" + name + " $process");
     WaitForEnd();
   }
   void CloseWindow() const {
@@ -49,10 +49,11 @@ class Opvoicer {
   std::string Screen() const { return Tmux("capture-pane -p"); }
   /// Waits until it does.
   testing::AssertionResult Shows(const std::string& text) const {
-    for (int i = 0; i < 2000; ++i) {
-      if (Screen().find(text) != std::string::npos) return testing::AssertionSuccess();
+    std::string screen;
+    if (house::WaitFor([&] { return (screen = Screen()).find(text) != std::string::npos; })) {
+      return testing::AssertionSuccess();
     }
-    return testing::AssertionFailure() << "Not '" << text << "' but\n" << Screen();
+    return testing::AssertionFailure() << "Not '" << text << "' but\n" << screen;
   }
   /// Waits until all keys so far were taken: it answers one that it doesn't know.
   testing::AssertionResult HasTakenAll() {
@@ -65,10 +66,13 @@ class Opvoicer {
   const house::ScratchFolder& folder() const { return folder_; }
 
  private:
+  /// For the shell. When it has ended, its number may be that of a stranger by now.
+  std::string IsRunning() const {
+    return "process=$(cat " + folder_.path("process") +
+           "); test /proc/$process/exe -ef \"$HOUSE_BUILD/bin/Opvoicer\"";
+  }
   void WaitForEnd() const {
-    house::WaitFor([&] {
-      return house::Run("test -e /proc/$(cat " + folder_.path("process") + ")/exe").status != 0;
-    });
+    house::WaitFor([&] { return house::Run(IsRunning()).status != 0; });
   }
   std::string Tmux(const std::string& command) const {
     return house::Run("tmux -S " + folder_.path("tmux") + " " + command).output;
@@ -334,11 +338,11 @@ TEST(Opvoicer, VoicesSurviveWhateverEndsTheProgram) {
   std::string edited = Voices("ab");
   std::copy_n("         A", NAME_LENGTH, &edited[PACKED_NAME]);
   const struct {
-    const char *keys, *place;
-    std::string signal;  // none: the terminal's window is closed; "M-q": the user quits
+    const char *keys, *place;  // the place shows only after the keys
+    std::string signal;        // none: the terminal's window is closed; "M-q": the user quits
   } cases[] = {
       {"e A", "         A", "TERM"},          {"e A", "         A", "QUIT"},
-      {"e A M-l o", "Enter filename", "HUP"}, {"e A Right h", "Press Any Key", "INT"},
+      {"e A M-l o", "Enter filename", "HUP"}, {"e A Right h", "Voice Edit Help", "INT"},
       {"e A", "         A", "M-q"},           {"e A", "         A", ""},
       {"e A M-l o", "Enter filename", ""},
   };
