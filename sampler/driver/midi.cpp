@@ -84,6 +84,7 @@ void midi_thread() {
   std::vector<pollfd> descriptors(snd_seq_poll_descriptors_count(sequencer, POLLIN));
   snd_seq_poll_descriptors(sequencer, descriptors.data(), descriptors.size(), POLLIN);
   while (running) {
+    mixer_catch_up();
     if (poll(descriptors.data(), descriptors.size(), POLL_TIME) <= 0) continue;
     snd_seq_event_t* event;
     while (running && snd_seq_event_input(sequencer, &event) >= 0) handle(*event);

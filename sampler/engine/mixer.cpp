@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <map>
 #include <mutex>
+#include <tuple>
 
 #include "sampler/engine/patch_table.h"
 
@@ -30,14 +32,23 @@ struct MixerEvent {
 /// From one posting thread to the audio thread.
 class EventQueue {
  public:
-  /// A full queue refuses the event.
+  /// A full queue refuses new notes. All else waits in this thread until there is room.
   void post(EventType type, int target, int which, float value = 0) {
-    const uint32_t write = write_.load(std::memory_order_relaxed);
-    if (write - read_.load(std::memory_order_acquire) == events_.size()) return;
-    // The flush is read first: a driver that changes the rate drops all ticks of the old one.
-    const uint32_t flush = flushes;
-    events_[write % events_.size()] = {type, target, which, value, flush, ticks_get_ticks()};
-    write_.store(write + 1, std::memory_order_release);
+    catch_up();
+    if (waiting_.empty() && push(type, target, which, value)) return;
+    if (type == NOTE_ON || type == DIRECT_NOTE_ON) return;
+    waiting_[{type, target, which}] = value;
+    waiting_flush_ = flushes;
+  }
+
+  /// Posts what waits, as far as there is room. The posting thread's, as the one above.
+  void catch_up() {
+    if (waiting_flush_ != flushes) waiting_.clear();
+    while (!waiting_.empty()) {
+      const auto& [event, value] = *waiting_.begin();
+      if (!push(std::get<0>(event), std::get<1>(event), std::get<2>(event), value)) return;
+      waiting_.erase(waiting_.begin());
+    }
   }
 
   /// The oldest event, or null.
@@ -49,8 +60,23 @@ class EventQueue {
   void pop() { read_.store(read_.load(std::memory_order_relaxed) + 1, std::memory_order_release); }
 
  private:
+  /// Answers whether there was room.
+  bool push(EventType type, int target, int which, float value) {
+    const uint32_t write = write_.load(std::memory_order_relaxed);
+    if (write - read_.load(std::memory_order_acquire) == events_.size()) return false;
+    // The flush is read first: a driver that changes the rate drops all ticks of the old one.
+    const uint32_t flush = flushes;
+    events_[write % events_.size()] = {type, target, which, value, flush, ticks_get_ticks()};
+    write_.store(write + 1, std::memory_order_release);
+    return true;
+  }
+
   std::array<MixerEvent, 1024> events_;
   std::atomic<uint32_t> read_ = 0, write_ = 0;
+
+  /// The notes that have ended and where each controller stands now, so there are never many.
+  std::map<std::tuple<EventType, int, int>, float> waiting_;
+  uint32_t waiting_flush_ = 0;
 };
 
 EventQueue from_midi, from_gtk;
@@ -121,6 +147,7 @@ void mixer_note_off(int channel, int note) { from_midi.post(NOTE_OFF, channel, n
 void mixer_control(int channel, int type, float value) {
   from_midi.post(CONTROL, channel, type, value);
 }
+void mixer_catch_up() { from_midi.catch_up(); }
 void mixer_direct_note_on(int patch, int note, float velocity) {
   from_gtk.post(DIRECT_NOTE_ON, patch, note, velocity);
 }

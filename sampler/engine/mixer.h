@@ -3,7 +3,8 @@
 //
 // Each event sounds one period after it was posted, to the frame. Each of the two posting threads
 // has a queue of its own, so neither waits for the other. Queues that are full, since no driver
-// empties them, refuse new events.
+// empties them, refuse new notes. The end of a note and a controller's last position aren't lost:
+// they go in later.
 #pragma once
 
 #include <cstdint>
@@ -13,8 +14,11 @@
 // ---- MIDI thread
 
 void mixer_note_on(int channel, int note, float velocity);  // 0 to 1
-void mixer_note_off(int channel, int note);
+void mixer_note_off(int channel, int note);              // a negative note stands for all of them
 void mixer_control(int channel, int type, float value);  // a PatchParamType; pitch is in octaves
+/// Posts what found the queue full. So does each of those above; call it now and then when no more
+/// of them come.
+void mixer_catch_up();
 
 // ---- GTK thread
 

@@ -37,6 +37,17 @@ TEST_F(MidiTest, NotesCarryTheirVelocity) {
   EXPECT_TRUE(Arrives([&] { return !voice.active; }));
 }
 
+TEST_F(MidiTest, ANoteEndsThoughTheMixerHadNoRoom) {
+  midi_stop();  // so that this thread may post
+  const Voice& voice = patches[0].voices[0];
+  mixer_note_on(0, 64, 1);
+  EXPECT_TRUE(Arrives([&] { return voice.active; }));
+  for (int i = 0; i < 2000; ++i) mixer_control(0, PATCH_VOLUME, 1);
+  mixer_note_off(0, 64);
+  EXPECT_EQ(midi_start(), 0);
+  EXPECT_TRUE(Arrives([&] { return !voice.active; }));
+}
+
 TEST_F(MidiTest, ControllersMoveTheirSettings) {
   const auto bend = [](int id) { return float(patches[id].settings.bend); };
   const auto portamento = [](int id) { return float(patch_get_portamento(id)); };

@@ -79,18 +79,47 @@ TEST_F(MixerTest, AFlushSilencesAllThatWasBefore) {
   EXPECT_THAT(Mix(), Each(1));
 }
 
-TEST_F(MixerTest, AFullQueueRefusesTheNewest) {
+TEST_F(MixerTest, AFullQueueLosesOnlyNewNotes) {
   const int id = SteadyPatch();
-  mixer_note_on(0, 60, 1);
-  for (int i = 0; i < 1023; ++i) mixer_control(0, PATCH_PANNING, 0);
+  const auto flood = [] {
+    for (int i = 0; i < 2000; ++i) mixer_control(0, PATCH_PANNING, -1);
+  };
+  const auto sounding = [id] {
+    std::vector<int> notes;
+    for (const Voice& voice : patches[id].voices) {
+      if (voice.active) notes.push_back(voice.note);
+    }
+    return notes;
+  };
+  for (const int note : {60, 61, 62}) mixer_note_on(0, note, 1);
+  mixer_direct_note_on(id, 63, 1);
+  Mix();
+  flood();
+  mixer_control(0, PATCH_PANNING, 0);
+  mixer_note_on(0, 64, 1);
   mixer_note_off(0, 60);
+  mixer_note_off(0, 61);
   Mix();
+  mixer_note_on(0, 61, 1);  // once more, after its end
+  for (int i = 0; i < 3; ++i) Mix();
+  EXPECT_THAT(sounding(), testing::UnorderedElementsAre(61, 62, 63));
+  EXPECT_EQ(patch_get_panning(id), 0);
+
+  flood();
+  mixer_note_off(0, -1);
   Mix();
-  EXPECT_THAT(Mix(), Each(1));
-  mixer_note_off(0, 60);
+  mixer_catch_up();
+  for (int i = 0; i < 3; ++i) Mix();
+  EXPECT_THAT(sounding(), testing::ElementsAre(63));
+
+  // What waits is gone with the rest.
+  flood();
+  mixer_flush();
   Mix();
+  patch_set_panning(id, 0.5f);
+  mixer_catch_up();
   Mix();
-  EXPECT_FALSE(patches[id].voices[0].active);
+  EXPECT_EQ(patch_get_panning(id), 0.5f);
 }
 
 TEST_F(MixerTest, APreviewIsHeardOnce) {
