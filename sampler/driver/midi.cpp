@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
 #include <thread>
 #include <vector>
@@ -80,6 +81,12 @@ void handle(const snd_seq_event_t& event) {
   }
 }
 
+/// The sequencer's queue was full, and what it has lost may be the end of a note.
+void end_all_notes() {
+  std::fputs("midi_thread: input was lost\n", stderr);
+  for (int channel = 0; channel < 16; ++channel) mixer_note_off(channel, -1);
+}
+
 void midi_thread() {
   std::vector<pollfd> descriptors(snd_seq_poll_descriptors_count(sequencer, POLLIN));
   snd_seq_poll_descriptors(sequencer, descriptors.data(), descriptors.size(), POLLIN);
@@ -87,7 +94,9 @@ void midi_thread() {
     mixer_catch_up();
     if (poll(descriptors.data(), descriptors.size(), POLL_TIME) <= 0) continue;
     snd_seq_event_t* event;
-    while (running && snd_seq_event_input(sequencer, &event) >= 0) handle(*event);
+    int result = 0;
+    while (running && (result = snd_seq_event_input(sequencer, &event)) >= 0) handle(*event);
+    if (result == -ENOSPC) end_all_notes();
   }
 }
 
@@ -97,6 +106,7 @@ int midi_start() {
   if (running) return 0;
   if (snd_seq_open(&sequencer, "default", SND_SEQ_OPEN_INPUT, SND_SEQ_NONBLOCK) < 0) return -1;
   snd_seq_set_client_name(sequencer, "Carvex Sampler");
+  snd_seq_set_client_pool_input(sequencer, 2000);  // the most that there can be
   if (snd_seq_create_simple_port(
           sequencer, "Carvex Sampler", SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE,
           SND_SEQ_PORT_TYPE_MIDI_GENERIC | SND_SEQ_PORT_TYPE_APPLICATION) < 0) {

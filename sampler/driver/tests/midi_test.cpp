@@ -1,8 +1,26 @@
 #include "sampler/driver/midi.h"
 
+#include <dlfcn.h>
+
+#include <atomic>
+#include <cerrno>
+
 #include "sampler/engine/tests/engine_fixture.h"
 #include "support/keyboard.h"
 #include "tempo.h"
+
+namespace {
+
+std::atomic<bool> input_was_lost = false;
+
+}  // namespace
+
+/// Takes the place of the library's own, to say what that says when the sequencer's queue was full.
+extern "C" int snd_seq_event_input(snd_seq_t* sequencer, snd_seq_event_t** event) {
+  static const auto input =
+      reinterpret_cast<decltype(&snd_seq_event_input)>(dlsym(RTLD_NEXT, "snd_seq_event_input"));
+  return input_was_lost.exchange(false) ? -ENOSPC : input(sequencer, event);
+}
 
 namespace {
 
@@ -34,6 +52,16 @@ TEST_F(MidiTest, NotesCarryTheirVelocity) {
   EXPECT_EQ(voice.note, 64);
   EXPECT_FLOAT_EQ(voice.velocity, 64 / 127.0f);
   keyboard.Press(64, 0);
+  EXPECT_TRUE(Arrives([&] { return !voice.active; }));
+}
+
+TEST_F(MidiTest, NotesEndWhenInputWasLost) {
+  house::Keyboard keyboard("Carvex Sampler");
+  const Voice& voice = patches[0].voices[0];
+  keyboard.Press(64);
+  EXPECT_TRUE(Arrives([&] { return voice.active; }));
+  input_was_lost = true;
+  keyboard.Control(1, 0);
   EXPECT_TRUE(Arrives([&] { return !voice.active; }));
 }
 
