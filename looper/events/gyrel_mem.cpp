@@ -1,7 +1,9 @@
 #include "looper/events/gyrel_mem.h"
 
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <thread>
 #include <utility>
 
 void Preallocated::operator delete(Preallocated* object, std::destroying_delete_t) {
@@ -74,6 +76,9 @@ Preallocated* PreallocatedType::RTNewWithWait() {
     asked_ = true;
     mmgr_.Drain();
     if (spares && exhausted_) return nullptr;
+    // Until one comes back, a real-time thread must leave its processor to others.
+    if (mode_ == PoolMode::kRecycle && free_ == 0)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
 }
 

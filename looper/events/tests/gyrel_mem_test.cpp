@@ -2,19 +2,24 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <set>
 #include <thread>
 #include <vector>
 
 #include "looper/events/tests/audio_period_watch.h"
+#include "support/wait_for.h"
 
 namespace {
 
-std::atomic<int> alive = 0, most = 1 << 30;
+std::atomic<int> alive = 0, most = 1 << 30, refused = 0;
 
 struct Note : Preallocated {
   Note() {
-    if (alive >= most) throw std::bad_alloc();
+    if (alive >= most) {
+      ++refused;
+      throw std::bad_alloc();
+    }
     ++alive;
   }
   ~Note() override { --alive; }
@@ -87,6 +92,25 @@ TEST_P(PoolTest, NobodyWaitsForMemoryThatThereIsNot) {
   most = 1 << 30;
   mmgr.Drain();
   EXPECT_TRUE(pool.RTNewWithWait());
+}
+
+// Real-time threads wait here, too. Each could keep a processor from the audio thread.
+TEST(PoolThatRecyclesTest, WhoeverWaitsForMemorySleeps) {
+  MemoryManager mmgr;
+  Pool<Note> pool(mmgr, 10, PoolMode::kRecycle);
+  most = 10;
+  std::vector<std::unique_ptr<Note>> held;
+  while (auto note = pool.RTNew()) held.push_back(std::move(note));
+  mmgr.Drain();
+  refused = 0;
+  const auto start = std::chrono::steady_clock::now();
+  std::jthread player([&] { EXPECT_TRUE(pool.RTNewWithWait()); });
+  EXPECT_TRUE(house::WaitFor([] { return refused >= 5; }));
+  held.pop_back();
+  player.join();
+  // A sleep can only take longer.
+  EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(5 * refused));
+  most = 1 << 30;
 }
 
 TEST_P(PoolTest, NeverDisturbsTheAudioThread) {
