@@ -21,6 +21,9 @@ namespace {
 /// In tables of keys, pedals stand behind the notes.
 constexpr int kPedals = 128;
 
+/// So many messages from the audio thread can wait for the MIDI thread.
+constexpr size_t kPosted = 256;
+
 constexpr EventType kCommands[] = {T_EV_SetMidiTuning,      T_EV_SetMidiEchoPort,
                                    T_EV_SetMidiEchoChannel, T_EV_SetMidiSync,
                                    T_EV_Input_MIDIClock,    T_EV_Input_MIDIStartStop};
@@ -82,7 +85,7 @@ bool IsCombi(const PatchItem* patch) { return patch && !patch->zones.empty(); }
 MidiIO::MidiIO(Gyrel& app)
     : app_(app),
       wakeup_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
-      posted_(jack_ringbuffer_create(256 * sizeof(snd_seq_event_t)), jack_ringbuffer_free) {}
+      posted_(jack_ringbuffer_create(kPosted * sizeof(snd_seq_event_t)), jack_ringbuffer_free) {}
 
 MidiIO::~MidiIO() {
   close();
@@ -495,9 +498,11 @@ void MidiIO::OutputMessage(int port, snd_seq_event_t message) {
   snd_seq_ev_set_source(&message, outputs_[port].port);
   snd_seq_ev_set_subs(&message);
   snd_seq_ev_set_direct(&message);
+  // However many clocks pile up, there is room for the stop.
+  const size_t room = message.type == SND_SEQ_EVENT_CLOCK ? kPosted / 2 : 1;
   if (!AudioPeriod::Here()) {
     snd_seq_event_output_direct(seq_, &message);
-  } else if (jack_ringbuffer_write_space(posted_.get()) >= sizeof(message)) {
+  } else if (jack_ringbuffer_write_space(posted_.get()) >= room * sizeof(message)) {
     jack_ringbuffer_write(posted_.get(), reinterpret_cast<const char*>(&message), sizeof(message));
     eventfd_write(wakeup_, 1);
   }

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cmath>
 #include <functional>
+#include <latch>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -380,6 +381,32 @@ TEST_F(MidiTest, ClockFollowsThePulse) {
   run(48);
   midi.close();
   EXPECT_THAT(studio.Receive(), ElementsAre("2 stop"));
+}
+
+TEST_F(MidiTest, AStopComesThoughClocksPileUp) {
+  /// Keeps the MIDI thread busy with a key.
+  struct Binding : EventListener {
+    void ReceiveEvent(Event&, EventProducer*) override {
+      begun.count_down();
+      ends.wait();
+    }
+    std::latch begun{1}, ends{1};
+  } binding;
+  Pulse* const pulse =
+      app.rp->AddChild(std::make_unique<Pulse>(app, 2 * kPeriod), ProcessorKind::kPulse);
+  app.rp->SetCurrentPulse(pulse);
+  Send(&SetMidiSyncEvent::midisync, 1);
+  app.emg->ListenEvent(&binding, &midi, T_EV_Input_MIDIKey);
+  studio.Send(Key(true, 60));
+  binding.begun.wait();
+  Listen(100);
+  Send(&SetMidiSyncEvent::midisync, 0);
+  Listen(1);
+  binding.ends.count_down();
+  app.emg->UnlistenEvent(&binding, &midi, T_EV_Input_MIDIKey);
+  const std::vector<std::string> received = Play({});
+  EXPECT_EQ(std::ranges::count(received, "2 start"), 1);
+  EXPECT_EQ(std::ranges::count(received, "2 stop"), 1);
 }
 
 TEST_F(MidiTest, BindingsSeeWhatIsPlayed) {
