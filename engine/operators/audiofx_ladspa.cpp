@@ -123,10 +123,7 @@ void EFFECT_LADSPA::set_parameter(int param, float value) {
   if (param < 1 || param > static_cast<int>(parameter_values_.size())) return;
   parameter_values_[param - 1] = value;
   glides_[param - 1].steps = 0;
-  if (has_failed_ || is_fragile_) {
-    deactivate();
-    activate();
-  }
+  if (has_failed_ || is_fragile_) restart();
 }
 
 float EFFECT_LADSPA::get_parameter(int param) const {
@@ -137,10 +134,11 @@ float EFFECT_LADSPA::get_parameter(int param) const {
 
 void EFFECT_LADSPA::glide_parameter(int param, float value) {
   const bool exists = param >= 1 && param <= static_cast<int>(glides_.size());
-  if (!exists || !is_heard_ || is_fragile_) return set_parameter(param, value);
-  if (value == get_parameter(param)) return;
-  limiter_.expect_burst();
+  if (!exists || value == get_parameter(param)) return;
+  if (!is_heard_ || is_fragile_) return set_parameter(param, value);
+  has_moved_ = true;
   GLIDE& glide = glides_[param - 1];
+  limiter_.expect_burst();
   if (!glide.is_possible) return set_parameter(param, value);
   const float start = parameter_values_[param - 1];
   const bool is_ratio = start * value > 0;  // frequencies are heard as ratios
@@ -204,6 +202,7 @@ void EFFECT_LADSPA::create_instances() {
     }
     instances_.push_back(instance);
   }
+  limiter_ = BURST_LIMITER(samples_per_second());
   connected_channels_.reserve(sbuf_repp->buffer.size());
   connect_audio_ports();
   Log(VMR_LOGGER::SYSTEM, "(audiofx_ladspa) Instantiated ", count, " LADSPA plugin(s), each with ",
@@ -226,8 +225,7 @@ void EFFECT_LADSPA::end_instances() {
 }
 
 void EFFECT_LADSPA::activate() {
-  has_failed_ = has_crashed_ = is_heard_ = false;
-  limiter_ = BURST_LIMITER(samples_per_second());
+  has_failed_ = has_crashed_ = is_heard_ = has_moved_ = false;
   for (size_t n = 0; n < glides_.size(); ++n)
     if (std::exchange(glides_[n].steps, 0) > 0) parameter_values_[n] = glides_[n].target;
   if (!descriptor_->activate) return;
@@ -237,6 +235,11 @@ void EFFECT_LADSPA::activate() {
 void EFFECT_LADSPA::deactivate() {
   if (!descriptor_->deactivate) return;
   for (LADSPA_Handle instance : instances_) descriptor_->deactivate(instance);
+}
+
+void EFFECT_LADSPA::restart() {
+  deactivate();
+  activate();
 }
 
 void EFFECT_LADSPA::connect_audio_ports(int start) {
@@ -277,6 +280,7 @@ void EFFECT_LADSPA::run(int samples) {
   });
   if (!has_crashed_) return;
   is_fragile_ = true;
+  if (has_moved_) return;  // it gets one more try
   Log(VMR_LOGGER::ERROR, "LADSPA plugin \"", name_,
       "\" can't compute with these values; it is silent until one is set.");
 }
@@ -310,4 +314,5 @@ void EFFECT_LADSPA::process() {
   if (replaced) has_failed_ = true;
   limiter_.limit_output(*sbuf_repp);
   is_heard_ = !has_failed_ && !has_crashed_;
+  if (!is_heard_ && has_moved_) restart();
 }

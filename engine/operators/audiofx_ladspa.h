@@ -54,6 +54,7 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   /// Starts all instances from silence.
   void activate();
   void deactivate();
+  void restart();
   /// To what the buffer holds from sample `start` on.
   void connect_audio_ports(int start = 0);
   bool is_connected() const;
@@ -79,6 +80,9 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   bool is_fragile_ = false;
   /// It has worked since it started: only then a value that jumps can make it burst.
   bool is_heard_ = false;
+  /// A value was set by hand since it started. Where it fails then, it may have met a value on the
+  /// way that it can't stand, or its memory doesn't fit the new one: it gets one more try.
+  bool has_moved_ = false;
   BURST_LIMITER limiter_;
   const SIGNAL_GUARD<SIGFPE> guard_;
   /// The channels that the audio ports are connected to.

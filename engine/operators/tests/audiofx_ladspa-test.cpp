@@ -238,6 +238,32 @@ TEST(Ladspa, GlidesToValuesThatAreSetByHand) {
   EXPECT_EQ(sound[0] * 32, 5);
 }
 
+TEST(Ladspa, PlaysOnBehindAValueThatItCantStand) {
+  Plugin plugin({kAudioIn, kAudioOut, kControl}, {"in", "out", "level"});
+  plugin.run = [](LADSPA_Handle handle, unsigned long samples) {
+    auto& [ports, is_active, memory] = *static_cast<Instance*>(handle);
+    if (*ports[2] > 0.4f && *ports[2] < 0.6f) memory = NAN;
+    for (unsigned long n = 0; n < samples; ++n) ports[1][n] = *ports[2] + memory;
+  };
+  constexpr int kLength = 480;
+  SAMPLE_BUFFER buffer(kLength, 1);
+  EFFECT_LADSPA effect(&plugin);
+  effect.set_samples_per_second(48000);
+  effect.set_parameter(1, 0.25f);
+  effect.init(&buffer);
+  const auto play = [&] {
+    for (int period = 0; period < 20; ++period) effect.process();
+    return buffer.buffer[0][kLength - 1];
+  };
+  EXPECT_EQ(play(), 0.25f);
+  effect.glide_parameter(1, 0.75f);
+  EXPECT_EQ(play(), 0.75f);
+  effect.glide_parameter(1, 0.5f);
+  EXPECT_EQ(play(), 0);
+  effect.glide_parameter(1, 0.25f);
+  EXPECT_EQ(play(), 0.25f);
+}
+
 TEST(Ladspa, ABurstIsHeldUntilItIsMeant) {
   Plugin plugin({kAudioIn, kAudioOut, kControl}, {"in", "out", "gain"});
   plugin.run = [](LADSPA_Handle handle, unsigned long samples) {
