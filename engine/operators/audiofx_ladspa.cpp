@@ -138,7 +138,8 @@ void EFFECT_LADSPA::glide_parameter(int param, float value) {
   if (!is_heard_ || is_fragile_) return set_parameter(param, value);
   has_moved_ = true;
   GLIDE& glide = glides_[param - 1];
-  limiter_.expect_burst();
+  const bool was_rising = std::exchange(glide.is_rising, value > get_parameter(param));
+  limiter_.expect_burst(glide.is_rising != was_rising);
   if (!glide.is_possible) return set_parameter(param, value);
   const float start = parameter_values_[param - 1];
   const bool is_ratio = start * value > 0;  // frequencies are heard as ratios

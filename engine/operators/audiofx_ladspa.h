@@ -45,6 +45,7 @@ class EFFECT_LADSPA : public EFFECT_BASE {
     float target = 0;
     float factor = 1, summand = 0;  ///< for each step
     int steps = 0;                  ///< that are left
+    bool is_rising = false;
   };
 
   void scan_ports();

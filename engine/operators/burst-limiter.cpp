@@ -17,6 +17,12 @@ constexpr float kLowestLimit = 0.25f;
 constexpr float kHighestLimit = 100;
 /// In which the limit doubles, and the gain when a burst is over.
 constexpr float kSecondsToRise = 0.4f, kSecondsToRecover = 0.03f;
+/// So long after the last one a value is no longer being drawn.
+constexpr float kSecondsToSettle = 0.3f;
+/// In which half of the loudness is forgotten: who turns a knob in a rest gets the next note whole.
+constexpr float kSecondsToForget = 5;
+/// Where the gain's way back begins at the latest, however high a single sample was.
+constexpr float kLowestGain = 0.01f;
 
 /// Without signs the numbers are in order as integers, too; there the compiler can use vectors.
 float LoudestSample(const SAMPLE_BUFFER& sound) {
@@ -31,7 +37,9 @@ float LoudestSample(const SAMPLE_BUFFER& sound) {
 
 }  // namespace
 
-void BURST_LIMITER::expect_burst() {
+void BURST_LIMITER::expect_burst(bool turns_back) {
+  if (turns_back && seconds_held_ < kSecondsToSettle) is_drawn_to_and_fro_ = true;
+  seconds_held_ = 0;
   limit_ = std::min(limit_, std::max(kHeadroom * loudness_, kLowestLimit));
 }
 
@@ -45,8 +53,10 @@ void BURST_LIMITER::limit_output(SAMPLE_BUFFER& sound) {
     turn_down(sound, limit);
     output = std::min(output, limit);
   }
-  loudness_ = std::max({input_, output, loudness_ * std::exp2(-seconds)});
-  limit_ *= std::exp2(seconds / kSecondsToRise);
+  loudness_ = std::max({input_, output, loudness_ * std::exp2(-seconds / kSecondsToForget)});
+  seconds_held_ += seconds;
+  if (seconds_held_ >= kSecondsToSettle) is_drawn_to_and_fro_ = false;
+  if (!is_drawn_to_and_fro_) limit_ *= std::exp2(seconds / kSecondsToRise);
   if (limit_ > kHighestLimit) limit_ = kNone;
 }
 
@@ -56,8 +66,8 @@ void BURST_LIMITER::turn_down(SAMPLE_BUFFER& sound, float limit) {
   for (int n = 0; n < sound.length_in_samples(); ++n) {
     float loudest = 0;
     for (int c = 0; c < channels; ++c) loudest = std::max(loudest, std::fabs(sound.buffer[c][n]));
-    gain_ = std::min(gain_ * recovery, 1.0f);
-    if (loudest * gain_ > limit) gain_ = limit / loudest;
-    for (int c = 0; c < channels; ++c) sound.buffer[c][n] *= gain_;
+    const float gain = std::min({gain_ * recovery, 1.0f, limit / loudest});
+    for (int c = 0; c < channels; ++c) sound.buffer[c][n] *= gain;
+    gain_ = std::max(gain, kLowestGain);
   }
 }

@@ -6,13 +6,13 @@ class SAMPLE_BUFFER;
 
 /// Many filters of others burst when a value jumps. From then on this holds an effect a little
 /// above the loudest sample that went in or came out lately. The limit rises soon, so that a value
-/// that is meant to make the sound louder does.
+/// that is meant to make the sound louder does; while one is drawn to and fro it stays.
 class BURST_LIMITER {
  public:
   explicit BURST_LIMITER(int rate = 48000) : rate_(rate) {}
 
-  /// A value was set by hand.
-  void expect_burst();
+  /// A value was set by hand, and went another way than the last time.
+  void expect_burst(bool turns_back);
 
   /// For each period, with what goes into the effect and then with what has come out.
   void hear_input(const SAMPLE_BUFFER& sound);
@@ -27,4 +27,6 @@ class BURST_LIMITER {
   float input_ = 0;     ///< the loudest sample of this period
   float loudness_ = 0;  ///< the loudest sample lately
   float limit_ = kNone, gain_ = 1;
+  float seconds_held_ = 0;  ///< since a value was set
+  bool is_drawn_to_and_fro_ = false;
 };

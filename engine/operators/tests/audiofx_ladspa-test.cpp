@@ -265,21 +265,24 @@ TEST(Ladspa, PlaysOnBehindAValueThatItCantStand) {
 }
 
 TEST(Ladspa, ABurstIsHeldUntilItIsMeant) {
-  Plugin plugin({kAudioIn, kAudioOut, kControl}, {"in", "out", "gain"});
+  Plugin plugin({kAudioIn, kAudioOut, kControl, kControl}, {"in", "out", "gain", "click"});
   plugin.run = [](LADSPA_Handle handle, unsigned long samples) {
     const auto& ports = static_cast<Instance*>(handle)->ports;
     for (unsigned long n = 0; n < samples; ++n) ports[1][n] = ports[0][n] * *ports[2];
+    ports[1][0] += *ports[3];
   };
   constexpr int kLength = 480;
   SAMPLE_BUFFER buffer(kLength, 1);
   EFFECT_LADSPA effect(&plugin);
   effect.set_samples_per_second(48000);
+  effect.set_parameter(2, 0);
   effect.init(&buffer);
+  float input = 0.25f;
   /// Answers the loudest sample of so many hundredths of a second.
   const auto play = [&](int periods) {
     float loudest = 0;
     for (int period = 0; period < periods; ++period) {
-      for (int n = 0; n < kLength; ++n) buffer.buffer[0][n] = n % 2 ? 0.25f : -0.25f;
+      for (int n = 0; n < kLength; ++n) buffer.buffer[0][n] = n % 2 ? input : -input;
       effect.process();
       for (int n = 0; n < kLength; ++n) loudest = std::max(loudest, std::fabs(buffer.buffer[0][n]));
     }
@@ -292,9 +295,26 @@ TEST(Ladspa, ABurstIsHeldUntilItIsMeant) {
   effect.glide_parameter(1, 2);
   play(20);
   EXPECT_EQ(play(1), 0.5f) << "it recovers";
+  effect.set_parameter(2, 1e18f);
+  EXPECT_LT(play(1), 5);
+  effect.set_parameter(2, 0);
+  play(30);
+  EXPECT_EQ(play(1), 0.5f) << "a single sample doesn't silence it for long";
+  float loudest = 0;
+  for (int turn = 0; turn < 100; ++turn) {
+    effect.glide_parameter(1, turn % 2 ? 2 : 100);
+    loudest = std::max(loudest, play(2));
+  }
+  EXPECT_LT(loudest, 2.5f) << "drawn to and fro";
   effect.glide_parameter(1, 20);
   play(200);
   EXPECT_EQ(play(1), 5);
+  input = 0;
+  play(200);
+  effect.glide_parameter(1, 16);
+  play(10);
+  input = 0.25f;
+  EXPECT_EQ(play(1), 4) << "the first note after a rest";
 }
 
 TEST(Ladspa, PassesAudioWhenThePluginDoesNotStart) {
