@@ -289,6 +289,9 @@ void VMR_ENGINE::start_operation() {
 
 /// A device drops what it holds when it is stopped. At the end of a song that is still to be heard.
 void VMR_ENGINE_IMPL::play_out() {
+  // After an underrun it waits for the next period, and there is none.
+  for (AUDIO_IO_DEVICE* device : devices)
+    if (device->is_prepared() && !device->is_running()) device->start();
   double seconds = 0;
   for (const ROUTE& output : outputs)
     if (output.device)

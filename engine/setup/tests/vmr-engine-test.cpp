@@ -35,7 +35,12 @@ class SOUND_CARD : public REALTIME_NULL {
  public:
   std::vector<float> played;
   std::function<void()> after_write = [] {};
+  std::vector<size_t> starts;  ///< what had been played by then
 
+  void start() override {
+    starts.push_back(played.size());
+    REALTIME_NULL::start();
+  }
   void write_samples(const unsigned char* source, int frames) override {
     REALTIME_NULL::write_samples(source, frames);
     if (!is_running()) return;  // silence before the start
@@ -317,6 +322,19 @@ TEST_F(EngineTest, TheEndOfALoopDeviceStopsNothingElse) {
   const std::vector<float>& out = Disk()["out"];
   ASSERT_GE(out.size(), 50);  // a period late, up to the end of the longest file
   EXPECT_EQ(std::vector(out.begin() + 4, out.begin() + 50), ECHO::Of(Ramp(6), 46));
+}
+
+TEST_F(EngineTest, ASoundCardThatRunsDryInTheLastPeriodStillPlaysIt) {
+  input({"1"}, "in", Ramp(10));
+  SOUND_CARD& card = sound_card({"1"});
+  card.after_write = [&] {
+    if (card.played.size() < 10) return;
+    card.stop();  // it waits for the next period now
+    card.prepare();
+  };
+  run();
+  EXPECT_EQ(card.played, Ramp(10));
+  EXPECT_THAT(card.starts, ElementsAre(0, 10));
 }
 
 TEST_F(EngineTest, RecordingsBeginWhereThePlaybackIsHeard) {
