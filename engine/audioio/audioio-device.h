@@ -29,7 +29,8 @@ class AUDIO_IO_DEVICE : public AUDIO_IO_BUFFERED {
   /// Between the device and the program at this moment.
   virtual int delay() const { return 0; }
 
-  /// What overruns have cost an input since open().
+  /// What overruns have cost an input since open(). An output tells what the song has skipped to
+  /// stay in time with it.
   virtual int64_t lost_samples() const { return 0; }
 
   virtual void prepare() { prepared_ = true; }

@@ -179,9 +179,11 @@ bool AUDIO_IO_JACK_MANAGER::run_engine(jack_nframes_t frames) {
 }
 
 /// An engine that follows the transport needs some more periods to catch up: these are lost, too.
+/// So is the end, when it comes too late for that.
 void AUDIO_IO_JACK_MANAGER::note_lost(bool plays) {
-  if (!plays && engine_->is_running()) return;
-  if (plays && was_late_ && played_until_)
+  const bool finishes = next_step_.order == JACK_TRANSPORT_FOLLOWER::FINISH;
+  if (!plays && !finishes && engine_->is_running()) return;
+  if ((plays || finishes) && was_late_ && played_until_)
     lost_ += static_cast<jack_nframes_t>(period_start_ - *played_until_);
   was_late_ = false;
   if (plays)

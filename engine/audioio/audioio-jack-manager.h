@@ -66,6 +66,8 @@ class AUDIO_IO_JACK_MANAGER : public AUDIO_IO_MANAGER, public VMR_ENGINE_DRIVER 
   /// The same for the first ports, with those of the client that has this name or, without one, of
   /// those that match it as a pattern.
   void auto_connect_jack_port_client(int client_id, const std::string& client, int channels);
+  /// The engine then goes on where the transport is, however many periods it has missed.
+  bool follows_transport() const { return (transport_mode_ & kReceive) != 0; }
   /// Frames that the server has played without the engine, since the connection was opened.
   int64_t lost_samples() const { return lost_; }
   /// The longest way of its ports to or from the sound card, in frames.

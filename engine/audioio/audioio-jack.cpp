@@ -119,7 +119,8 @@ int AUDIO_IO_JACK::latency() const {
 }
 
 int64_t AUDIO_IO_JACK::lost_samples() const {
-  return jackmgr_rep ? jackmgr_rep->lost_samples() : 0;
+  const bool skips = io_mode() == io_read || (jackmgr_rep && jackmgr_rep->follows_transport());
+  return jackmgr_rep && skips ? jackmgr_rep->lost_samples() : 0;
 }
 
 void AUDIO_IO_JACK::prepare() {

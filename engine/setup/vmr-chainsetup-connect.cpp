@@ -347,15 +347,16 @@ std::string VMR_CHAINSETUP::error() const {
   const bool records = std::any_of(outputs.begin(), outputs.end(), [](const AUDIO_IO* output) {
     return !output->file_name().empty();
   });
-  for (const AUDIO_IO* input : inputs) {
-    const auto* device = dynamic_cast<const AUDIO_IO_DEVICE*>(input);
-    if (records && device && device->lost_samples() > 0)
-      return (STRING_BUILDER() << "Overruns of \"" << device->label() << "\": "
-                               << static_cast<double>(device->lost_samples()) /
-                                      device->samples_per_second()
-                               << " s are missing.")
-          .text();
-  }
+  for (const auto* objects : {&inputs, &outputs})
+    for (const AUDIO_IO* object : *objects) {
+      const auto* device = dynamic_cast<const AUDIO_IO_DEVICE*>(object);
+      if (records && device && device->lost_samples() > 0)
+        return (STRING_BUILDER() << "Overruns of \"" << device->label() << "\": "
+                                 << static_cast<double>(device->lost_samples()) /
+                                        device->samples_per_second()
+                                 << " s are missing.")
+            .text();
+    }
   return "";
 }
 

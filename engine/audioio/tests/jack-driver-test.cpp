@@ -158,8 +158,9 @@ TEST_F(JackDriver, PassesPeriodsThroughTheEngine) {
 
 TEST_F(JackDriver, KnowsWhatTheServerHasPlayedWithoutIt) {
   manager.set_parameter(2, "streaming");
-  const auto input = add(AUDIO_IO::io_read, 1);
+  const auto input = add(AUDIO_IO::io_read, 1), output = add(AUDIO_IO::io_write, 1);
   input->open();
+  output->open();
   const auto miss = [](int periods) {
     server.tick();
     server.time += periods * 1024;
@@ -179,6 +180,7 @@ TEST_F(JackDriver, KnowsWhatTheServerHasPlayedWithoutIt) {
        },
        [&] { miss(1); }});
   EXPECT_EQ(input->lost_samples(), 3 * 1024);
+  EXPECT_EQ(output->lost_samples(), 0);  // the song has waited
 }
 
 TEST_F(JackDriver, LeadsTheTransport) {
@@ -193,8 +195,9 @@ TEST_F(JackDriver, LeadsTheTransport) {
 }
 
 TEST_F(JackDriver, FollowsTheTransport) {
-  const auto input = add(AUDIO_IO::io_read, 1);
+  const auto input = add(AUDIO_IO::io_read, 1), output = add(AUDIO_IO::io_write, 1);
   input->open();
+  output->open();
   const auto pass = [](int periods) {
     for (int n = 0; n < periods; ++n) server.tick();
   };
@@ -227,6 +230,7 @@ TEST_F(JackDriver, FollowsTheTransport) {
          server.tick();
          EXPECT_EQ(engine.position, server.frame + 1024);
          EXPECT_EQ(input->lost_samples(), 6 * 1024);  // so much was skipped
+         EXPECT_EQ(output->lost_samples(), 6 * 1024);
          server.state = JackTransportStopped;
          pass(4);
        },

@@ -115,7 +115,40 @@ TEST_F(ImpatientAudioServerTest, ARecordingGetsItsLengthInSpiteOfMissedPeriods) 
     engine.exec(true);
     EXPECT_FALSE(engine.has_failed());
     EXPECT_EQ(Disk()["recording"].size(), 30000);
+    EXPECT_THAT(csetup.error(), testing::HasSubstr("s are missing"));
+    csetup.disable();  // and forget it
+    csetup.enable();
   }
+}
+
+TEST_F(ImpatientAudioServerTest, ASilentPlaceInAMixOfFilesIsReported) {
+  VMR_CHAINSETUP mix;
+  mix.set_raised_priority(false);
+  mix.set_double_buffering(false);  // the server's thread reads
+  mix.set_default_audio_format(csetup.default_audio_format());
+  mix.add_new_chains({"mix", "listen"});
+  mix.select_chains({"mix", "listen"});
+  Disk()["sound"] = std::vector<float>(30000, 0.5f);
+  auto file = std::make_unique<MEMORY_FILE>("sound");
+  MEMORY_FILE& input = *file;
+  mix.add_input(std::move(file));
+  mix.select_chains({"mix"});
+  mix.add_output(std::make_unique<MEMORY_FILE>("recording"), true);
+  mix.select_chains({"listen"});
+  mix.interpret_object_option("-o:jack");
+  mix.enable();
+  VMR_ENGINE engine(&mix);
+  input.before_transfer = [&] {
+    if (input.position_in_samples() != 5 * 1024) return;
+    const jack_nframes_t now = transport_frame();
+    while (transport_frame() < now + 4 * 1024) std::this_thread::yield();
+  };
+  engine.post_command(VMR_ENGINE::engine_cmd_start, 0);
+  engine.exec(true);
+  const std::vector<float>& recording = Disk()["recording"];
+  EXPECT_EQ(recording.size(), 30000);
+  EXPECT_GT(std::count(recording.begin(), recording.end(), 0), 0);
+  EXPECT_THAT(mix.error(), testing::HasSubstr("s are missing"));
 }
 
 TEST_F(AudioServerTest, FilesKeepUpWithAServerThatFreewheels) {
