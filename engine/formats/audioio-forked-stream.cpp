@@ -16,6 +16,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/hxu_utils.h"
@@ -26,6 +27,13 @@ namespace {
 constexpr size_t kMaxWords = 1024;
 /// An encoder may take long to finish its file. It is ended by force only when it hangs.
 constexpr int kEncoderLimit = 60000, kLimitAfterSignal = 3000;  // ms
+/// While the disk thread waits for one program, all other recordings wait, too. So an encoder may
+/// be late by this many bytes, a minute and a half of a usual recording, before anybody waits for
+/// it.
+constexpr size_t kMostKept = 16 << 20;
+/// A program that takes or gives nothing for so long hangs.
+constexpr int kTakingLimit = 30000, kGivingLimit = 15000;  // ms
+constexpr char kHangs[] = "its program hangs";
 constexpr int kPollInterval = 2;
 
 constexpr MODULE_LOG Log("audioio-forked-stream");
@@ -165,13 +173,14 @@ void AUDIO_IO_FORKED_STREAM::fork_child_for_read() {
 
 void AUDIO_IO_FORKED_STREAM::fork_child_for_write() {
   writes_ = true;
+  last_fed_ = std::chrono::steady_clock::now();
   error_.clear();
   Log(VMR_LOGGER::OBJECTS, "Fork child-for-write: '", command_rep, "'");
   int ends[2];
   if (pipe2(ends, O_CLOEXEC) != 0) return;
   const bool started = spawn(ends[0], STDIN_FILENO);
   close(ends[0]);
-  if (started)
+  if (started && fcntl(ends[1], F_SETFL, O_NONBLOCK) == 0)
     fd_rep = ends[1];
   else
     close(ends[1]);
@@ -182,8 +191,8 @@ void AUDIO_IO_FORKED_STREAM::open_fifo() {
   const int fifo = open(fifo_name_rep.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
   if (fifo < 0) return;
   pollfd event = {fifo, POLLIN, 0};
-  while (poll(&event, 1, kPollInterval) <= 0 && child_running()) {
-  }
+  for (int i = 0; i < kGivingLimit / kPollInterval; ++i)
+    if (poll(&event, 1, kPollInterval) > 0 || !child_running()) break;
   // It may have written and ended in between.
   if (poll(&event, 1, 0) > 0 && fcntl(fifo, F_SETFL, 0) == 0)
     fd_rep = fifo;
@@ -194,6 +203,11 @@ void AUDIO_IO_FORKED_STREAM::open_fifo() {
 size_t AUDIO_IO_FORKED_STREAM::read_bytes(void* target, size_t bytes) {
   size_t done = 0;
   while (fd_rep >= 0 && done < bytes) {
+    pollfd event = {fd_rep, POLLIN, 0};
+    if (poll(&event, 1, kGivingLimit) == 0) {
+      error_ = kHangs;
+      break;
+    }
     const ssize_t count = read(fd_rep, static_cast<char*>(target) + done, bytes - done);
     if (count > 0)
       done += count;
@@ -214,15 +228,43 @@ bool AUDIO_IO_FORKED_STREAM::skip_bytes(int64_t bytes) {
 }
 
 bool AUDIO_IO_FORKED_STREAM::write_bytes(const void* source, size_t bytes) {
-  size_t done = 0;
-  while (fd_rep >= 0 && done < bytes) {
-    const ssize_t count = write(fd_rep, static_cast<const char*>(source) + done, bytes - done);
-    if (count >= 0)
-      done += count;
-    else if (errno != EINTR)
-      break;
+  const char* const begin = static_cast<const char*>(source);
+  kept_.insert(kept_.end(), begin, begin + bytes);
+  return feed(kMostKept);
+}
+
+/// Hands over what the program takes at once, and waits while more than that is left. When it takes
+/// nothing more, the rest is dropped and the answer false.
+bool AUDIO_IO_FORKED_STREAM::feed(size_t most_kept) {
+  while (fed_ < kept_.size()) {
+    const ssize_t count = write(fd_rep, kept_.data() + fed_, kept_.size() - fed_);
+    if (count >= 0) {
+      fed_ += count;
+      last_fed_ = std::chrono::steady_clock::now();
+      continue;
+    }
+    if (errno == EINTR) continue;
+    if (errno == EAGAIN) {
+      if (kept_.size() - fed_ <= most_kept) break;
+      if (wait_for_room()) continue;
+    }
+    kept_.clear();
+    fed_ = 0;
+    return false;
   }
-  return done == bytes;
+  if (fed_ > kept_.size() / 2) {  // not each time, as the rest has to move
+    kept_.erase(kept_.begin(), kept_.begin() + static_cast<ptrdiff_t>(fed_));
+    fed_ = 0;
+  }
+  return true;
+}
+
+bool AUDIO_IO_FORKED_STREAM::wait_for_room() {
+  const std::chrono::duration<double, std::milli> late =
+      std::chrono::steady_clock::now() - last_fed_;
+  pollfd event = {fd_rep, POLLOUT, 0};
+  hangs_ = poll(&event, 1, static_cast<int>(std::max(kTakingLimit - late.count(), 0.0))) == 0;
+  return !hangs_;
 }
 
 /// Answers whether it has ended in that time.
@@ -263,11 +305,14 @@ void AUDIO_IO_FORKED_STREAM::clean_child() {
   if (pid_of_child_rep != 0 && pid_of_parent_rep != getpid()) {
     Log(VMR_LOGGER::SYSTEM, "WARNING: Parent-pid changed!");
     pid_of_child_rep = 0;
+    kept_.clear();
+    fed_ = 0;
   }
   const bool is_interrupted = child_running() && !writes_;
+  const bool has_all = feed(0);
   if (fd_rep >= 0) close(fd_rep);
   fd_rep = -1;
-  if (child_running() && !(writes_ && wait_for_child(kEncoderLimit))) {
+  if (child_running() && !(writes_ && !hangs_ && wait_for_child(kEncoderLimit))) {
     const pid_t target = writes_ ? -pid_of_child_rep : pid_of_child_rep;  // its group, or it alone
     kill(target, SIGTERM);
     if (!wait_for_child(kLimitAfterSignal)) {
@@ -276,6 +321,10 @@ void AUDIO_IO_FORKED_STREAM::clean_child() {
     }
   }
   if (is_interrupted) error_.clear();
+  if (std::exchange(hangs_, false))
+    error_ = kHangs;
+  else if (!has_all && error_.empty())
+    error_ = "its program has ended too early";
   if (messages_ >= 0) close(messages_);
   messages_ = -1;
   if (!fifo_name_rep.empty()) unlink(fifo_name_rep.c_str());

@@ -2,9 +2,11 @@
 
 #include <sys/types.h>
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "base/private-temp-directory.h"
 
@@ -39,16 +41,18 @@ class AUDIO_IO_FORKED_STREAM {
   /// 0 when there is none.
   int pid_of_child() const { return pid_of_child_rep; }
 
-  /// Waits for all that was asked for or the end; answers how many bytes there were.
+  /// Waits for all that was asked for or the end; answers how many bytes there were. A program that
+  /// gives nothing for long counts as one that has ended.
   size_t read_bytes(void* target, size_t bytes);
   /// Drops what comes next; false when it ends before that.
   bool skip_bytes(int64_t bytes);
-  /// False when the program doesn't take them all.
+  /// Keeps what the program has no time for yet, and waits only when that becomes very much. False
+  /// when the program takes nothing more.
   bool write_bytes(const void* source, size_t bytes);
 
   /// Behind the last byte of a program that writes to us: error() is final then.
   void wait_for_end();
-  /// Ends the program: one that reads from us may finish its file first.
+  /// Ends the program: one that reads from us gets the rest and may finish its file first.
   void clean_child();
   /// Why the program didn't start or has failed. Empty for one that was ended before it had written
   /// everything.
@@ -60,6 +64,8 @@ class AUDIO_IO_FORKED_STREAM {
   std::string last_message() const;
   void open_fifo();
   bool wait_for_child(int milliseconds);
+  bool feed(size_t most_kept);
+  bool wait_for_room();
 
   pid_t pid_of_parent_rep = 0, pid_of_child_rep = 0;
   int fd_rep = -1;     ///< our end of the pipe
@@ -67,5 +73,9 @@ class AUDIO_IO_FORKED_STREAM {
   bool writes_ = false, use_fifo_rep = false;
   std::string command_rep, file_name_rep, error_;
   std::string fifo_name_rep;  ///< empty when there is none
+  std::vector<char> kept_;    ///< for a program that reads from us; the first `fed_` bytes it has
+  size_t fed_ = 0;
+  std::chrono::steady_clock::time_point last_fed_;
+  bool hangs_ = false;
   PRIVATE_TEMP_DIRECTORY tmp_dir_rep;
 };

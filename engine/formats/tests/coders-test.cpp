@@ -137,6 +137,19 @@ TEST_F(Coders, ClosingWaitsForTheWholeFile) {
   EXPECT_THAT(Log(), Not(HasSubstr("has failed")));
 }
 
+TEST_F(Coders, AnEncoderThatStandsStillHoldsNobodyUp) {
+  FLAC_FORKED_INTERFACE::set_flac_output_cmd(
+      Script("stuck", "until [ -e $D/go ]; do sleep 0.01; done; cat > $1") + " %f");
+  const auto flac = Make<FLAC_FORKED_INTERFACE>(directory_.path("a.flac"), kWrite);
+  flac->open();
+  Write(*flac, Ramp(2, 300'000));  // far more than a pipe holds
+  EXPECT_FALSE(flac->finished());
+  directory_.write("go", "");
+  flac->close();
+  EXPECT_EQ(flac->error(), "");
+  EXPECT_EQ(directory_.read("a.flac").size(), 1'200'000U);
+}
+
 TEST_F(Coders, AnEncoderThatFailsIsReportedAndNotStartedAgain) {
   OGG_VORBIS_INTERFACE::set_ogg_output_cmd(
       Script("bad", "echo x >> $D/starts; echo 'Hi\nNo room.' >&2; exit 3"));
