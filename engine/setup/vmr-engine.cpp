@@ -120,7 +120,8 @@ VMR_ENGINE::~VMR_ENGINE() {
   Log(VMR_LOGGER::SYSTEM, "VMR_ENGINE destructor!");
   if (impl_repp->executing) {
     post_command(engine_cmd_exit, 0);
-    wait_for_exit(5);
+    while (!wait_for_exit(60)) {  // a take may wait for its disk
+    }
   }
   if (impl_repp->csetup) cleanup();
   sem_destroy(&impl_repp->wake_ups);

@@ -47,7 +47,7 @@ class VMR_ENGINE : public VMR_DRIVEN_ENGINE {
 
   /// The chain setup must be enabled; the engine borrows it until exec() has ended.
   explicit VMR_ENGINE(VMR_CHAINSETUP* csetup);
-  /// Ends a run that still goes on, and waits for it (5 seconds at most).
+  /// Ends a run that still goes on, and waits for it.
   ~VMR_ENGINE() override;
   VMR_ENGINE(const VMR_ENGINE&) = delete;
   VMR_ENGINE& operator=(const VMR_ENGINE&) = delete;
