@@ -87,10 +87,11 @@ AUDIO_IO_DB_SERVER::~AUDIO_IO_DB_SERVER() {
   flush();
 }
 
-void AUDIO_IO_DB_SERVER::set_buffer_defaults(int count, int buffersize) {
+void AUDIO_IO_DB_SERVER::set_buffer_defaults(int count, int buffersize, int output_count) {
   DBC_REQUIRE(!is_running(), "is_running() != true");
   // A ring needs a slot to fill, one to empty and one between them.
   buffercount_ = std::max(count, 3);
+  output_count_ = std::max(buffercount_, output_count);
   buffersize_ = std::max(buffersize, 1);
 }
 
@@ -101,10 +102,10 @@ std::vector<AUDIO_IO_DB_SERVER::CLIENT>::iterator AUDIO_IO_DB_SERVER::find(const
 
 void AUDIO_IO_DB_SERVER::register_client(AUDIO_IO* object) {
   DBC_REQUIRE(object != nullptr, "aobject != 0");
+  const int count = IsInput(*object) ? buffercount_ : output_count_;
   auto ring = std::make_unique<AUDIO_IO_DB_BUFFER>(
-      buffercount_, std::max(buffersize_, object->buffersize()), object->channels());
-  Log(VMR_LOGGER::SYSTEM, "Registering client ", clients_.size(), ". Buffer count ", buffercount_,
-      ".");
+      count, std::max(buffersize_, object->buffersize()), object->channels());
+  Log(VMR_LOGGER::SYSTEM, "Registering client ", clients_.size(), ". Buffer count ", count, ".");
   PAUSE pause(*this);
   clients_.push_back({object, std::move(ring)});
 }

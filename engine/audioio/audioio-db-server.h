@@ -26,8 +26,9 @@ class AUDIO_IO_DB_SERVER {
   AUDIO_IO_DB_SERVER(const AUDIO_IO_DB_SERVER&) = delete;
   AUDIO_IO_DB_SERVER& operator=(const AUDIO_IO_DB_SERVER&) = delete;
 
-  /// Slots in a ring, and samples in a slot, for objects registered from now on.
-  void set_buffer_defaults(int count, int buffersize);
+  /// Slots in a ring, and samples in a slot, for objects registered from now on. The ring of an
+  /// output has `output_count` slots at least.
+  void set_buffer_defaults(int count, int buffersize, int output_count = 0);
 
   /// The object must be open, and stay so until it is unregistered. Its mode tells the ring's
   /// direction.
@@ -85,7 +86,7 @@ class AUDIO_IO_DB_SERVER {
 
   /// Changed only while the disk thread pauses.
   std::vector<CLIENT> clients_;
-  int buffercount_ = 32;
+  int buffercount_ = 32, output_count_ = 32;
   int buffersize_ = 1024;
   std::thread thread_;
   std::atomic<bool> paced_ = true;

@@ -6,6 +6,10 @@
 
 namespace {
 
+/// So many samples of a recording wait for a disk that has to wake up, or to write a full cache:
+/// 20 seconds.
+constexpr int kLateDisk = 1'000'000;
+
 /// What an option has set counts before what the buffering mode gives.
 template <typename T>
 T Effective(const VMR_CHAINSETUP_IMPL& impl,
@@ -147,9 +151,10 @@ void VMR_CHAINSETUP::switch_to_direct_or_db_mode() {
     renew_proxies(true);
   }
 
-  if (buffersize() == 0) Log(VMR_LOGGER::INFO, "WARNING: Buffersize set to 0.");
-  db_server_repp->set_buffer_defaults(buffersize() ? double_buffer_size() / buffersize() : 0,
-                                      buffersize());
+  const int size = buffersize();
+  if (size == 0) Log(VMR_LOGGER::INFO, "WARNING: Buffersize set to 0.");
+  db_server_repp->set_buffer_defaults(size ? double_buffer_size() / size : 0, size,
+                                      size ? kLateDisk / size : 0);
 }
 
 AUDIO_IO* VMR_CHAINSETUP::add_proxies(AUDIO_IO* object, bool buffered) {

@@ -447,6 +447,23 @@ TEST_F(EngineTest, AFailedOutputStopsTheEngine) {
   EXPECT_EQ(Disk()["out"].size(), 4000);
 }
 
+TEST_F(EngineTest, ATakeWaitsForADiskThatWakesUp) {
+  constexpr int kPeriod = 1000, kPeriods = 900;  // 20 seconds
+  csetup.set_buffersize(kPeriod);
+  csetup.set_double_buffering(true);
+  select({"1"}, 1);
+  csetup.add_input(std::make_unique<REALTIME_NULL>());
+  output({"1"}, "take");
+  csetup.enable();
+  // Nobody has started the disk thread.
+  SAMPLE_BUFFER period = Buffer(Ramp(kPeriod));
+  for (int n = 0; n < kPeriods; ++n) csetup.outputs[0]->write_buffer(&period);
+  csetup.disable();
+  EXPECT_EQ(csetup.error(), "");
+  EXPECT_EQ(Disk()["take"].size(), kPeriods * kPeriod);
+  EXPECT_EQ(std::ranges::count(Disk()["take"], 0), 0);
+}
+
 TEST_F(EngineTest, ChainsMayChangeWheneverTheEngineIsNotBusy) {
   input({"1"}, "in", Ramp(4000));
   output({"1"}, "out");
