@@ -87,7 +87,7 @@ int fail_writing(const WavParams& params) {
 }
 
 /// Records `params.length` bytes, unless the user interrupts. The file is whole after each block,
-/// whatever ends the program then.
+/// whatever ends the program then; an old take goes when the first one is there.
 int record(const Dsp& dsp, WavParams& params) {
   std::vector<char> block(block_size(dsp.block()));
   while (params.length > 0 && end_signal() == 0) {
@@ -98,7 +98,8 @@ int record(const Dsp& dsp, WavParams& params) {
       std::fputs("Error reading /dev/dsp\n", stderr);
       return FAILURE;
     }
-    const bool written = write_all(params.file, encode({block.data(), static_cast<size_t>(size)}));
+    const bool written = (params.total > 0 || empty_wav(params) == 0) &&
+                         write_all(params.file, encode({block.data(), static_cast<size_t>(size)}));
     if (written) params.total += size;
     if (!written || rewrite_head(params) < 0) {
       end_time();

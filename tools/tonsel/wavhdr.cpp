@@ -83,9 +83,15 @@ void measure_frames(WavParams& params) {
 }
 
 int open_wav_rec(WavParams& params) {
-  params.file = open(params.name.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
-  if (params.file < 0 || rewrite_head(params) < 0) return -1;
+  params.file = open(params.name.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
+  const off_t size = lseek(params.file, 0, SEEK_END);
+  if (size < 0 || (size == 0 && rewrite_head(params) < 0)) return -1;
   return lseek(params.file, sizeof params.head, SEEK_SET) < 0 ? -1 : 0;
+}
+
+int empty_wav(WavParams& params) {
+  if (ftruncate(params.file, 0) < 0 && errno != EINVAL) return -1;  // a device has nothing to lose
+  return rewrite_head(params);
 }
 
 void init_head(WavParams& params) {

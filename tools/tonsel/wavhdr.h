@@ -27,8 +27,10 @@ void measure_frames(WavParams& params);
 
 // These answer -1 on failure.
 
-/// Makes or empties the file and writes a header.
+/// Makes the file and writes a header. An old one stays as it is until `empty_wav`.
 int open_wav_rec(WavParams& params);
+/// Leaves nothing but a header, for the first sound.
+int empty_wav(WavParams& params);
 /// Builds the header from `total` and the format.
 void init_head(WavParams& params);
 /// Makes the file's header true again; the place in the file stays.

@@ -131,6 +131,18 @@ TEST_F(Tonsel, InterruptedOrKilled) {
   }
 }
 
+TEST_F(Tonsel, AnOldTakeStaysUntilThereIsSound) {
+  const std::string old(100000, 'x');
+  scratch_.write("a.wav", old);
+  EXPECT_EQ(Run("SOUNDCARD_PPM=-999000 tonsel-rec -f a.wav >log &"  // a block takes minutes
+                "until grep -qs Recording log; do sleep 0.01; done; kill -KILL $!; wait $!")
+                .status,
+            128 + SIGKILL);
+  EXPECT_TRUE(scratch_.read("a.wav") == old);
+  EXPECT_EQ(Run("tonsel-rec -l 1 -f a.wav").status, 0);
+  EXPECT_EQ(scratch_.read("a.wav").size(), HEAD + 8000);
+}
+
 TEST_F(Tonsel, RecordsWhileTheTerminalIsStopped) {
   EXPECT_EQ(
       Run("mkfifo full; exec 3<>full; dd if=/dev/zero of=full bs=4096 oflag=nonblock 2>/dev/null;"
