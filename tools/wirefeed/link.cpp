@@ -1,6 +1,7 @@
 #include "tools/wirefeed/link.h"
 
 #include <endian.h>
+#include <netinet/udp.h>
 #include <tessaly/limits.h>
 #include <unistd.h>
 
@@ -18,8 +19,8 @@
 namespace {
 
 /// After so many packets the receiver gets time to read them: its system may have room for no more
-/// than 184.
-constexpr int MOST_IN_A_ROW = 64;
+/// than 184. One call can send them all.
+constexpr size_t MOST_IN_A_ROW = 63;
 constexpr useconds_t PAUSE = 1000;
 
 /// What goes over the line, all numbers big-endian. The stream is cut without regard to frames.
@@ -35,6 +36,25 @@ static_assert(sizeof(Packet) == 1032);
 void swap_samples(Packet& packet, size_t count) {
   count = std::min(count, packet.samples.size());
   for (size_t i = 0; i < count; ++i) packet.samples[i] = htobe32(packet.samples[i]);
+}
+
+/// Lets the system cut what it gets into datagrams of this size; 0 for no more.
+bool cut_datagrams(int socket, int size) {
+  return setsockopt(socket, SOL_UDP, UDP_SEGMENT, &size, sizeof size) == 0;
+}
+
+/// Answers 0, or the system's error number when there is no way to the address.
+int send_packets(int socket, std::span<const Packet> packets, const sockaddr_in& address) {
+  const auto send = [&](std::span<const Packet> part) {
+    const auto* const bytes = reinterpret_cast<const char*>(part.data());
+    return send_datagram(socket, {bytes, part.size_bytes()}, address, 0);
+  };
+  // One call costs a fraction of many, but not every network card and tunnel takes it.
+  if (cut_datagrams(socket, sizeof(Packet)) && send(packets) == 0) return 0;
+  cut_datagrams(socket, 0);
+  int error = 0;
+  for (const Packet& packet : packets) error = send({&packet, 1});
+  return error;
 }
 
 /// What keeps a datagram from being a packet with so many channels; empty when it is one.
@@ -129,24 +149,26 @@ void Link::send(const char* host, int port) {
   ports_ = ports_register(client, channels_, JackPortIsInput);
   client_activate(client);
 
-  Packet packet;
-  const int frames = packet.samples.size() / channels_;
-  packet.channels = htobe16(channels_);
-  packet.frames = htobe16(frames);
+  std::vector<Packet> packets(MOST_IN_A_ROW);
+  constexpr size_t BYTES = sizeof(Packet::samples);
+  const int frames = packets[0].samples.size() / channels_;
   uint32_t number = 0;
   int error = 0;
   while (wait_for_events()) {
-    for (int row = 1; jack_ringbuffer_read_space(ring_.get()) >= sizeof packet.samples; ++row) {
-      packet.number = htobe32(++number);
-      jack_ringbuffer_read(ring_.get(), reinterpret_cast<char*>(packet.samples.data()),
-                           sizeof packet.samples);
-      swap_samples(packet, channels_ * frames);
-      const auto bytes = std::span(reinterpret_cast<const char*>(&packet), sizeof packet);
-      const int last_error = std::exchange(error, send_datagram(socket, bytes, *address, 0));
+    while (const size_t ready = jack_ringbuffer_read_space(ring_.get()) / BYTES) {
+      const auto row = std::span(packets).first(std::min(ready, MOST_IN_A_ROW));
+      for (Packet& packet : row) {
+        packet.number = htobe32(++number);
+        packet.channels = htobe16(channels_);
+        packet.frames = htobe16(frames);
+        jack_ringbuffer_read(ring_.get(), reinterpret_cast<char*>(packet.samples.data()), BYTES);
+        swap_samples(packet, channels_ * frames);
+      }
+      const int last_error = std::exchange(error, send_packets(socket, row, *address));
       if (error != 0 && error != last_error) {
         try_print(STDERR_FILENO, "sendto() failed: %s\n", std::strerror(error));
       }
-      if (row % MOST_IN_A_ROW == 0) usleep(PAUSE);
+      if (ready > row.size()) usleep(PAUSE);
     }
   }
 }

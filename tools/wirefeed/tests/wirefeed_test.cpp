@@ -144,6 +144,15 @@ TEST(Wirefeed, PacketsOnTheLine) {
   }
 }
 
+TEST(Wirefeed, LinesThatTakeOnePacketAtATime) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs a network of its own";
+  EXPECT_THAT(house::Run("unshare -mn sh -c 'mount -t sysfs none /sys; cd /sys/class/net/lo;"
+                         "echo 1000 >mtu; echo 9 >flags; Wirefeed -n 32 send &"
+                         "timeout 60 Wirefeed recv 2>&1 | grep -v underflow; kill $!'")
+                  .output,
+              HasSubstr("channel mismatch packet arrival (32 != 2)"));
+}
+
 TEST(Wirefeed, WhatIsLostMovesNoChannel) {
   const std::string port = house::FreePort();
   house::RunningProgram receiver("Wirefeed -n 3 -p " + port + " recv");
