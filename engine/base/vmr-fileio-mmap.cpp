@@ -8,15 +8,15 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/signal-guard.h"
+#include "basics/signal_guard.h"
 
 namespace {
 
 /// What another program has cut off a file is still in the mapping, but whoever touches it gets a
 /// signal. That ends the copy: the answer is whether it is whole.
 bool CopyMapped(void* to, const void* from, int64_t bytes) {
-  static const SIGNAL_GUARD<SIGBUS> guard;
-  return guard.run([&] { std::memcpy(to, from, bytes); });
+  static const SignalGuard<SIGBUS> guard;
+  return guard.Run([&] { std::memcpy(to, from, bytes); });
 }
 
 }  // namespace

@@ -275,8 +275,8 @@ bool EFFECT_LADSPA::is_connected() const {
 void EFFECT_LADSPA::run(int samples) {
   // An instance without a channel would work on its own output again and again.
   const int count = std::min(static_cast<int>(instances_.size()), sbuf_repp->number_of_channels());
-  guard_.watch_time();
-  has_crashed_ = !guard_.run([&] {
+  guard_.WatchTime();
+  has_crashed_ = !guard_.Run([&] {
     for (int n = 0; n < count; ++n) descriptor_->run(instances_[n], samples);
   });
   if (!has_crashed_) return;

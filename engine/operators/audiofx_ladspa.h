@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "base/signal-guard.h"
+#include "basics/signal_guard.h"
 #include "operators/audiofx.h"
 #include "operators/burst-limiter.h"
 
@@ -85,7 +85,7 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   /// way that it can't stand, or its memory doesn't fit the new one: it gets one more try.
   bool has_moved_ = false;
   BURST_LIMITER limiter_;
-  const SIGNAL_GUARD<SIGFPE> guard_;
+  const SignalGuard<SIGFPE> guard_;
   /// The channels that the audio ports are connected to.
   std::vector<const float*> connected_channels_;
 };

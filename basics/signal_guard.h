@@ -12,17 +12,17 @@
 /// signal ends that work, not the program; other code gets it as before. The handler comes with the
 /// first guard for SIGNAL and stays: make one before the audio thread needs it.
 template <int SIGNAL>
-class SIGNAL_GUARD {
+class SignalGuard {
  public:
-  SIGNAL_GUARD() { [[maybe_unused]] static const bool is_installed = install(); }
+  SignalGuard() { [[maybe_unused]] static const bool is_installed = Install(); }
 
   /// From now on the signal also ends work for which this thread has computed for seconds: it would
   /// never end by itself.
-  void watch_time() const { thread_local const TIMER timer; }
+  void WatchTime() const { thread_local const Timer timer; }
 
   /// Answers whether the work came to its end. Nothing is cleaned up behind work that did not.
-  template <typename WORK>
-  bool run(const WORK& work) const {
+  template <typename Work>
+  bool Run(const Work& work) const {
     const unsigned float_mode = _mm_getcsr();
     sigjmp_buf place;
     place_ = &place;
@@ -38,11 +38,14 @@ class SIGNAL_GUARD {
     return is_possible;
   }
 
+  /// Whether this thread's last work was ended for its time.
+  bool WasEndless() const { return timer_signals_ >= 2; }
+
  private:
   /// Sends its thread the signal each time that this has computed for two seconds.
-  class TIMER {
+  class Timer {
    public:
-    TIMER() {
+    Timer() {
       sigevent event = {};
       event.sigev_notify = SIGEV_THREAD_ID;
       event.sigev_signo = SIGNAL;
@@ -51,27 +54,27 @@ class SIGNAL_GUARD {
       exists_ = timer_create(CLOCK_THREAD_CPUTIME_ID, &event, &timer_) == 0 &&
                 timer_settime(timer_, 0, &seconds, nullptr) == 0;
     }
-    ~TIMER() {
+    ~Timer() {
       if (exists_) timer_delete(timer_);
     }
-    TIMER(const TIMER&) = delete;
-    TIMER& operator=(const TIMER&) = delete;
+    Timer(const Timer&) = delete;
+    Timer& operator=(const Timer&) = delete;
 
    private:
     timer_t timer_;
     bool exists_;
   };
 
-  static void handle(int, siginfo_t* info, void*) {
+  static void Handle(int, siginfo_t* info, void*) {
     // The first one may come at any moment, the second one only to work that goes on and on.
     if (info->si_code == SI_TIMER && (place_ == nullptr || ++timer_signals_ < 2)) return;
     if (place_ != nullptr) siglongjmp(*place_, 1);
     sigaction(SIGNAL, &others_, nullptr);  // which gets the same signal again
   }
 
-  static bool install() {
+  static bool Install() {
     struct sigaction ours = {};
-    ours.sa_sigaction = handle;
+    ours.sa_sigaction = Handle;
     ours.sa_flags = SA_SIGINFO | SA_RESTART | SA_NODEFER;  // it may not return
     return sigaction(SIGNAL, &ours, &others_) == 0;
   }
