@@ -90,6 +90,8 @@ class host_instance_t {
   bool take(const snd_seq_event_t& event);
   /// The program that MIDI has asked for in `take`.
   void select_pending_program();
+  /// In the last period it, or the first of its group, could not compute.
+  bool fails = false, is_endless = false;
   /// Whether the GUI has something to learn since the last call.
   bool has_news() { return std::exchange(has_news_, false); }
 

@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "tools/common/program.h"
+#include "tools/rackhold/say.h"
 
 Rack::Rack(const std::vector<const host_plugin_t*>& channels, float sample_rate,
            const std::string& projectDirectory)
@@ -42,15 +43,19 @@ void Rack::run(jack_nframes_t nframes, const float* const* inputs, float* const*
     news |= instance.has_news();
   }
   if (news) wake_up();
+  guard_.WatchTime();
   // Each group goes from copy to copy while its sound is in the cache.
   for (size_t first = 0, end; first < instances.size(); first = end) {
     end = group_end(first);
     for (size_t i = first; i < end; ++i) {
       for (auto& input : instances[i].inputs) std::copy_n(*inputs++, nframes, input.data());
     }
-    run_group(first, end - first, nframes);
+    const bool plays = try_group(first, end - first, nframes);
     for (size_t i = first; i < end; ++i) {
-      for (auto& output : instances[i].outputs) std::copy_n(output.data(), nframes, *outputs++);
+      for (auto& output : instances[i].outputs) {
+        if (!plays) std::fill_n(output.data(), nframes, 0.0f);
+        std::copy_n(output.data(), nframes, *outputs++);
+      }
     }
   }
 }
@@ -92,6 +97,28 @@ size_t Rack::group_end(size_t first) const {
     while (end < instances.size() && &instances[end].plugin == &plugin) ++end;
   }
   return end;
+}
+
+bool Rack::try_group(size_t first, size_t count, jack_nframes_t nframes) {
+  host_instance_t& instance = instances[first];
+  if (instance.is_endless) return false;
+  const bool plays = guard_.Run([&] { run_group(first, count, nframes); });
+  if (plays) {
+    instance.fails = false;
+    return true;
+  }
+  instance.is_endless = guard_.WasEndless();
+  if (instance.is_endless || !instance.fails) {
+    report(
+        [](int channel, int is_endless) {
+          say(stderr, "Error: the plugin on channel %d %s\n", channel,
+              is_endless ? "computes for ever; it is silent from now on"
+                         : "can't compute with these values; it is silent meanwhile");
+        },
+        instance.channel, instance.is_endless);
+  }
+  instance.fails = true;
+  return false;
 }
 
 void Rack::run_group(size_t first, size_t count, jack_nframes_t nframes) {

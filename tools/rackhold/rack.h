@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "basics/signal_guard.h"
 #include "tools/rackhold/event_queue.h"
 #include "tools/rackhold/instance.h"
 
@@ -36,8 +37,11 @@ class Rack {
   /// Some plug-ins run all their instances at once, others one by one.
   size_t group_end(size_t first) const;
   void run_group(size_t first, size_t count, jack_nframes_t nframes);
+  /// False when they can't compute this period. Who computes for ever isn't asked again.
+  bool try_group(size_t first, size_t count, jack_nframes_t nframes);
 
   const float sample_rate_;
+  const SignalGuard<SIGFPE> guard_;
   std::array<host_instance_t*, MOST_INSTANCES> channel2instance_ = {};
 
   // What DSSI plug-ins that run all their instances at once want to have in one piece.

@@ -202,6 +202,25 @@ TEST(Rack, EventsKeepTheirDistances) {
   EXPECT_EQ(begin(now + std::chrono::hours(1)), last + 1);  // not yet
 }
 
+TEST(Rack, OnlyThePluginThatFailsIsSilent) {
+  Plugins plugins;
+  Rack rack({&plugins.find(SynthPath() + ":fragile"), &plugins.find(SynthPath())}, 48000, "");
+  ControlIn& gain = rack.instances[0].controls[0];
+  const struct {
+    float gain, heard;
+  } periods[] = {{1, 0.5f}, {0, 0}, {0, 0}, {1, 0.5f}, {-1, 0}, {1, 0}};  // after that, never again
+  for (const auto& period : periods) {
+    const float in = 0.5f;
+    float fragile = 9, other = 9;
+    const float* const inputs[] = {&in, &in};
+    float* const outputs[] = {&fragile, &other};
+    gain.set(period.gain);
+    rack.run(1, inputs, outputs);
+    EXPECT_EQ(fragile, period.heard) << period.gain;
+    EXPECT_EQ(other, in);
+  }
+}
+
 TEST(MessageBuffer, KeepsSixteenNoticesUntilItPrints) {
   const house::ScratchFolder folder;
   const house::Process printer([&] {

@@ -1,5 +1,6 @@
 // Plug-ins for the tests. "one" counts the frames of a note: every sample tells which program plays
 // which note, and where a frame is missing. "many" is the same, but runs all its instances at once.
+// "fragile" divides by its gain, and never comes back from one below zero.
 
 #include <dssi.h>
 
@@ -37,6 +38,17 @@ void Run(LADSPA_Handle handle, unsigned long frames, snd_seq_event_t* event, uns
 void RunMany(unsigned long count, LADSPA_Handle* handles, unsigned long frames,
              snd_seq_event_t** events, unsigned long* event_counts) {
   while (count-- > 0) Run(*handles++, frames, *events++, *event_counts++);
+}
+
+void RunFragile(LADSPA_Handle handle, unsigned long frames, snd_seq_event_t* event,
+                unsigned long events) {
+  const volatile float& gain = *static_cast<Synth*>(handle)->ports[GAIN];
+  Run(handle, frames, event, events);
+  int low = 1, high = 0;
+  // As the processor does it: a sanitizer would catch the division itself.
+  if (gain == 0) asm volatile("idivl %2" : "+a"(low), "+d"(high) : "r"(0));
+  while (gain < 0) {
+  }
 }
 
 char* Configure(LADSPA_Handle handle, const char* key, const char* value) {
@@ -94,12 +106,14 @@ constexpr LADSPA_Descriptor many =
 constexpr LADSPA_Descriptor half = Describe("half", "A delay of which the time is \u00BD second");
 constexpr LADSPA_Descriptor quarter =
     Describe("quarter", "A delay of which the time is \u00BC second");
+constexpr LADSPA_Descriptor fragile = Describe("fragile", "A fragile synthesizer");
 constexpr DSSI_Descriptor synths[] = {
     {1, &one, Configure, GetProgram, SelectProgram, GetController, Run, nullptr, nullptr, nullptr},
     {1, &many, Configure, GetProgram, SelectProgram, GetController, nullptr, nullptr, RunMany,
      nullptr},
     {1, &half, nullptr, nullptr, nullptr, nullptr, Run, nullptr, nullptr, nullptr},
-    {1, &quarter, nullptr, nullptr, nullptr, nullptr, Run, nullptr, nullptr, nullptr}};
+    {1, &quarter, nullptr, nullptr, nullptr, nullptr, Run, nullptr, nullptr, nullptr},
+    {1, &fragile, nullptr, nullptr, nullptr, nullptr, RunFragile, nullptr, nullptr, nullptr}};
 
 }  // namespace
 
