@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <cmath>
 
 #include "common/constants.h"
 #include "common/control.h"
@@ -22,6 +23,35 @@ bool ForClients(JackClientInterface** table, uint64_t active, Visit visit) {
     }
   }
   return true;
+}
+
+/// Lets musical time and timecode follow the position's frame, which has advanced by `frames`.
+void AdvanceMusicalTime(jack_position_t& pos, jack_nframes_t frames) {
+  if (pos.valid & JackPositionTimecode) {
+    const double seconds = double(frames) / pos.frame_rate;
+    pos.frame_time += seconds;
+    pos.next_time += seconds;
+  }
+  if (!(pos.valid & JackPositionBBT)) {
+    return;
+  }
+  const double bar = pos.beats_per_bar * pos.ticks_per_beat;
+  const double ticks_per_frame = pos.ticks_per_beat * pos.beats_per_minute / 60 / pos.frame_rate;
+  // Whole ticks since frame 0, so that their parts don't get lost from period to period.
+  const double ticks = std::floor(pos.frame * ticks_per_frame) -
+                       std::floor((double(pos.frame) - frames) * ticks_per_frame);
+  const double tick = (pos.beat - 1.0) * pos.ticks_per_beat + pos.tick + ticks;  // in the old bar
+  // Any client may have written the position, with any numbers.
+  if (!(pos.ticks_per_beat >= 1 && bar >= pos.ticks_per_beat && bar < INT_MAX && tick >= 0 &&
+        tick < INT_MAX)) {
+    return;
+  }
+  const double bars = std::floor(tick / bar);
+  const double tick_in_bar = tick - bars * bar;
+  pos.bar = static_cast<int32_t>(pos.bar + static_cast<int64_t>(bars));
+  pos.bar_start_tick += bars * bar;
+  pos.beat = static_cast<int32_t>(tick_in_bar / pos.ticks_per_beat) + 1;
+  pos.tick = static_cast<int32_t>(std::fmod(tick_in_bar, pos.ticks_per_beat));
 }
 
 }  // namespace
@@ -63,9 +93,13 @@ void JackTransportEngine::CycleBegin(jack_nframes_t frame_rate, jack_time_t call
   if (fMusicalTime.Read(&answer) != 0 && answer.unique_1 == fNextPos.unique_1) {
     answer.unique_2 = answer.unique_1;
     fNextPos = answer;
+    fMusicalLag = 0;
   }
   fNextPos.usecs = callback_usecs;
   fNextPos.frame_rate = frame_rate;
+  if (fMusicalLag > 0) {
+    AdvanceMusicalTime(fNextPos, fMusicalLag);
+  }
 }
 
 void JackTransportEngine::CycleEnd(JackClientInterface** table, uint64_t active, uint64_t absent,
@@ -152,9 +186,8 @@ jack_transport_state_t JackTransportEngine::NextState(jack_transport_state_t sta
 }
 
 void JackTransportEngine::PrepareNextPos(jack_nframes_t frame_rate, jack_nframes_t buffer_size) {
-  if (fTransportState == JackTransportRolling) {
-    fNextPos.frame += buffer_size;
-  }
+  fMusicalLag = fTransportState == JackTransportRolling ? buffer_size : 0;
+  fNextPos.frame += fMusicalLag;
 
   fPendingPos = false;
   if (fRequest.GetCurrentIndex() != fTakenRequest) {
@@ -164,6 +197,7 @@ void JackTransportEngine::PrepareNextPos(jack_nframes_t frame_rate, jack_nframes
       fNextPos.frame_rate = frame_rate;
       fTakenRequest = request;
       fPendingPos = true;
+      fMusicalLag = 0;
       JackLog("New pos = %u\n", fNextPos.frame);
     }
   }

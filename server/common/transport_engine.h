@@ -37,7 +37,8 @@ class JackTransportEngine {
   int ResetTimebase(int refnum);
 
   /// For the timebase master, within its cycle: fetches the next period's position, and hands it
-  /// back with musical time. An answer that comes too late for its period is dropped.
+  /// back with musical time. An answer that comes too late for its period is dropped; in that one,
+  /// musical time moves on at the last tempo.
   void ReadNextPos(jack_position_t* pos) const { fNext.Read(pos); }
   void WriteNextPos(const jack_position_t& pos) { fMusicalTime.Write(pos); }
 
@@ -69,4 +70,5 @@ class JackTransportEngine {
   uint64_t fNextNumber = 0;   // tells the next position from all others
   bool fPendingPos = false;   // the next position is one that a client asked for
   jack_position_t fNextPos = {};
+  jack_nframes_t fMusicalLag = 0;  // frames by which its musical time is behind
 };

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cmath>
 #include <cstdint>
 #include <memory>
 #include <thread>
@@ -208,6 +209,63 @@ TEST_F(TransportTest, TimebaseMasterGivesTheNextPeriodItsMusicalTime) {
   Cycle();
   Cycle();
   EXPECT_EQ(pos.frame, 123456);
+}
+
+TEST_F(TransportTest, MusicalTimeMovesOnWithoutItsMaster) {
+  transport.SetTimebase(5, false);
+  Roll();
+  // 4/4 at 120, 1920 ticks a beat: 81.92 in a period.
+  jack_position_t next = {};
+  transport.ReadNextPos(&next);
+  next.valid = JackPositionBBT | JackPositionTimecode;
+  next.bar = 3;
+  next.beat = 4;
+  next.tick = 1900;
+  next.bar_start_tick = 2 * 4 * 1920;
+  next.beats_per_bar = next.beat_type = 4;
+  next.ticks_per_beat = 1920;
+  next.beats_per_minute = 120;
+  next.frame_time = 10;
+  next.next_time = 11;
+  transport.WriteNextPos(next);
+  Cycle();
+  EXPECT_EQ(pos.tick, 1900);
+
+  Cycle();
+  EXPECT_EQ(pos.frame, next.frame + FRAMES);
+  EXPECT_EQ(pos.bar, 4);
+  EXPECT_EQ(pos.beat, 1);
+  EXPECT_NEAR(pos.tick, 1900 + 82 - 1920, 1);
+  EXPECT_EQ(pos.bar_start_tick, 3 * 4 * 1920);
+  EXPECT_DOUBLE_EQ(pos.frame_time, 10 + 1024 / 48000.0);
+  // No part of a tick is lost: 1125 periods are 24 seconds, 48 beats.
+  const int tick = pos.tick;
+  for (int i = 0; i < 1125; i++) Cycle();
+  EXPECT_EQ(pos.bar, 16);
+  EXPECT_EQ(pos.beat, 1);
+  EXPECT_EQ(pos.tick, tick);
+
+  transport.SetCommand(TransportCommandStop);
+  Cycle();
+  const int last = pos.tick;
+  Cycle();
+  Cycle();
+  EXPECT_EQ(pos.tick, last);
+
+  // Any client may ask for a position, with any numbers.
+  for (const double wrong : {0.0, -1.0, 1e-9, 1e30, double(INFINITY), double(NAN)}) {
+    for (const int field : {0, 1, 2}) {
+      jack_position_t request = next;
+      request.ticks_per_beat = field == 0 ? wrong : 1920;
+      request.beats_per_minute = field == 1 ? wrong : 120;
+      request.beats_per_bar = field == 2 ? float(wrong) : 4;
+      transport.RequestNewPos(request);
+      Cycle();
+      Roll();
+      Cycle();
+      EXPECT_GE(pos.bar, 3);
+    }
+  }
 }
 
 // Clients ask for positions and read them while the driver's thread runs: all of them whole.
