@@ -374,8 +374,13 @@ void JackClient::SetupDriverSync(bool freewheel) {
 // The client's place in the server.
 
 int JackClient::Activate() {
-  const std::lock_guard activating(fActivating);
   JackLog("JackClient::Activate \n");
+  // A callback may ask while another thread is still in here and waits for the server, which waits
+  // for the callback.
+  if (IsActive()) {
+    return 0;
+  }
+  const std::lock_guard activating(fActivating);
   if (IsActive()) {
     return 0;
   }

@@ -371,13 +371,16 @@ TEST(Playing, FreewheelKeepsClientsAndConnections) {
   EXPECT_EQ(jack_port_connected(jack_port_by_name(sink, "alsa_pcm:playback_1")), 1);
 }
 
-// Also of what changes before jack_activate has returned.
+// Also of what changes before jack_activate has returned. Its callback may call that again.
 TEST(Playing, WhoBecomesActiveHearsWhatChanges) {
   TestServer server;
   Player other("other"), late("late");
   std::atomic<int> mode = -1;
+  std::function<void(int)> hear = [&](int on) {
+    if (late.Activate()) mode = on;
+  };
   jack_set_freewheel_callback(
-      late, [](int on, void* arg) { *static_cast<std::atomic<int>*>(arg) = on; }, &mode);
+      late, [](int on, void* arg) { (*static_cast<decltype(hear)*>(arg))(on); }, &hear);
 
   // Holds the thread up in jack_activate, as soon as the server has answered.
   static house::Gate held, go_on;
