@@ -125,6 +125,7 @@ int JackClient::StartThread() {
     jack_error("Start thread error");
     return -1;
   }
+  fFreewheels = fFreewheels || control->fFreewheel;
   if (control->fRealTime && AcquireRealTime() < 0) {
     jack_error("AcquireRealTime error");
   }
@@ -183,7 +184,7 @@ bool JackClient::Execute() {
   bool go_on = true;
   // One that was stopped while the period changed may wake before its notification thread, and the
   // application isn't ready for the new length.
-  if (control->fActive && GetEngineControl()->fBufferSize == fFrames) {
+  if (control->fActive && !fCatchesUp && GetEngineControl()->fBufferSize == fFrames) {
     CallSyncCallback();
     go_on = CallProcessCallback();
     CallTimebaseCallback();
@@ -273,8 +274,15 @@ int JackClient::ClientNotify(int refnum, const char* name, int notify, int sync,
     case kActivateClient:
       JackLog("JackClient::kActivateClient name = %s ref = %ld \n", name,
               static_cast<long>(refnum));
+      // Only active clients hear when freewheel mode begins or ends. One that has missed it must
+      // know before it plays.
+      fCatchesUp = !fClosing && (GetEngineControl()->fFreewheel || fFreewheels);
       // What the server tells next may come before jack_activate returns.
       GetClientControl()->fActive = true;
+      if (fCatchesUp) {
+        NotifyActive(GetEngineControl()->fFreewheel ? kStartFreewheel : kStopFreewheel, 0);
+        fCatchesUp = false;
+      }
       CallInitCallback();
       return 0;
     case kStartFreewheel:
@@ -312,6 +320,7 @@ int JackClient::NotifyActive(int notify, int value) {
       return fBufferSize ? fBufferSize(value, fBufferSizeArg) : 0;
     case kStartFreewheel:
       JackLog("JackClient::kStartFreewheel\n");
+      fFreewheels = true;
       {
         const std::lock_guard lock(fThreadLock);
         fThread->DropRealTime();
@@ -322,6 +331,7 @@ int JackClient::NotifyActive(int notify, int value) {
       return 0;
     case kStopFreewheel: {
       JackLog("JackClient::kStopFreewheel\n");
+      fFreewheels = false;
       if (fFreewheel) {
         fFreewheel(0, fFreewheelArg);
       }

@@ -154,6 +154,8 @@ class JackClient : public JackClientInterface, public JackRunnableInterface {
   std::unique_ptr<JackThread> fThread;
   std::atomic<jack_nframes_t> fFrames = 0;  // of a period, as the application knows it
   std::atomic<bool> fLeaving = false;       // the real-time thread shall end
+  std::atomic<bool> fFreewheels = false;    // as the application and the real-time thread know it
+  std::atomic<bool> fCatchesUp = false;     // it has to hear something before it plays
   bool fFinished = true;                    // the real-time thread's: it is done with this cycle
 
   std::atomic<bool> fClosing = false;  // no callback begins any more

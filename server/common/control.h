@@ -28,7 +28,8 @@ struct JackEngineSettings {
   Shared<jack_time_t> fPeriodUsecs{0};
   Shared<jack_time_t> fTimeOutUsecs;  // how long a period waits for its clients
   Shared<bool> fRealTime;
-  Shared<int32_t> fPriority;  // the server's; clients run one below
+  Shared<bool> fFreewheel{false};  // periods follow each other as fast as the clients can
+  Shared<int32_t> fPriority;       // the server's; clients run one below
   Shared<bool> fVerbose;
   Shared<bool> fMemoryLock;
 };

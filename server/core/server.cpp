@@ -120,7 +120,7 @@ int JackServer::Close() {
 }
 
 JackDriverClientInterface* JackServer::GetMaster() const {
-  return fFreewheel ? fFreewheelDriver.get() : fAudioDriver.get();
+  return fEngine->GetSettings().fFreewheel ? fFreewheelDriver.get() : fAudioDriver.get();
 }
 
 int JackServer::StartMaster() {
@@ -189,13 +189,13 @@ int JackServer::SetBufferSize(jack_nframes_t frames) {
 int JackServer::SetFreewheel(bool onoff, int refnum) {
   JackLog("JackServer::SetFreewheel state = %d\n", onoff);
   std::lock_guard lock(fEngine->GetLock());
-  if (onoff == fFreewheel) {
+  JackEngineSettings settings = fEngine->GetSettings();
+  if (onoff == settings.fFreewheel) {
     return -1;
   }
   if (const int result = StopMaster(); result < 0) {
     return result;
   }
-  fFreewheel = onoff;
   fFreewheelClient = onoff ? refnum : NO_CLIENT;
   if (onoff) {
     fAudioConnections = fGraphManager->GetConnectionsOf(AUDIO_DRIVER);
@@ -204,7 +204,7 @@ int JackServer::SetFreewheel(bool onoff, int refnum) {
   } else {
     ReconnectAudioDriver();
   }
-  JackEngineSettings settings = fEngine->GetSettings();
+  settings.fFreewheel = onoff;
   settings.fSyncMode = onoff || fSync;  // the freewheel driver always waits for the clients
   settings.fRealTime = !onoff && fRealTime;
   fEngine->SetSettings(settings);

@@ -74,8 +74,7 @@ class JackServer {
   std::vector<JackGraphManager::Connection> fAudioConnections;  // while freewheel is on
   const bool fSync, fRealTime;                                  // outside freewheel mode
   const int fLoopback;                                          // channels
-  bool fFreewheel = false;
-  int fFreewheelClient = NO_CLIENT;  // who turned it on
+  int fFreewheelClient = NO_CLIENT;                             // who turned it on
   bool fRunning = false;
   bool fEnding = false;  // stopped for good, unless it is started again
   // From Open to Start clients wait: the drivers need the first refnums, and a client needs a

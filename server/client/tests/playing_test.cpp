@@ -409,6 +409,39 @@ TEST(Playing, WhoBecomesActiveHearsWhatChanges) {
   signal(SIGUSR1, SIG_DFL);
 }
 
+// An engine that writes files would lose sound, or wait for the disk in the audio thread.
+TEST(Playing, WhoBecomesActiveKnowsWhetherTheServerFreewheels) {
+  TestServer server;
+  Player other("other");
+  std::atomic<int> mode = -1, first_mode = -2;
+  Player late("late", [&](auto...) {
+    if (first_mode == -2) first_mode = mode.load();
+    return 0;
+  });
+  std::function<void(int)> hear = [&](int on) {
+    if (late.Activate()) mode = on;
+  };
+  jack_set_freewheel_callback(
+      late, [](int on, void* arg) { (*static_cast<decltype(hear)*>(arg))(on); }, &hear);
+  const auto begin = [&] {
+    first_mode = -2;
+    return late.Activate() && late.PlaysOn(2);
+  };
+  ASSERT_TRUE(begin());
+  EXPECT_EQ(first_mode, -1) << "nothing has changed";
+  ASSERT_EQ(jack_deactivate(late), 0);
+
+  ASSERT_EQ(jack_set_freewheel(other, 1), 0);
+  EXPECT_EQ(mode, -1) << "it isn't active";
+  ASSERT_TRUE(begin());
+  EXPECT_EQ(first_mode, 1) << "it must know before it plays";
+  ASSERT_EQ(jack_deactivate(late), 0);
+
+  ASSERT_EQ(jack_set_freewheel(other, 0), 0);
+  ASSERT_TRUE(begin());
+  EXPECT_EQ(first_mode, 0);
+}
+
 // What they resolve at their start, under each name by which they look for the library.
 TEST(Playing, OutsideProgramsFindTheLibrary) {
   TestServer server;

@@ -65,6 +65,7 @@ typedef int (*JackXRunCallback)(void* arg);
 typedef int (*JackBufferSizeCallback)(jack_nframes_t nframes, void* arg);
 typedef int (*JackSampleRateCallback)(jack_nframes_t nframes, void* arg);
 typedef void (*JackPortRegistrationCallback)(jack_port_id_t port, int registered, void* arg);
+/* A client that becomes active while the server freewheels is told before its first period. */
 typedef void (*JackFreewheelCallback)(int starting, void* arg);
 typedef void (*JackShutdownCallback)(void* arg);
 
