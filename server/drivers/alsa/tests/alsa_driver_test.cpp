@@ -284,7 +284,12 @@ TEST_F(AlsaDriverTest, PlaysNothingTwice) {
         EXPECT_TRUE(client.HearsOn(16));
         const int before = client.xruns;
         waits = 1;
-        EXPECT_TRUE(WaitFor([&] { return waits == 0 && (!xruns || client.xruns > before); }));
+        EXPECT_TRUE(WaitFor([&] {
+          if (waits > 0) return false;
+          if (!xruns || client.xruns > before) return true;
+          waits = 1;  // the driver was just as late
+          return false;
+        }));
       }
       EXPECT_TRUE(PlaysWell("S32_LE", 1));
     }
