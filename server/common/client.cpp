@@ -274,15 +274,10 @@ int JackClient::ClientNotify(int refnum, const char* name, int notify, int sync,
     case kActivateClient:
       JackLog("JackClient::kActivateClient name = %s ref = %ld \n", name,
               static_cast<long>(refnum));
-      // Only active clients hear when freewheel mode begins or ends. One that has missed it must
-      // know before it plays.
-      fCatchesUp = !fClosing && (GetEngineControl()->fFreewheel || fFreewheels);
-      // What the server tells next may come before jack_activate returns.
-      GetClientControl()->fActive = true;
-      if (fCatchesUp) {
+      if (fCatchesUp && IsActive() && !fClosing) {
         NotifyActive(GetEngineControl()->fFreewheel ? kStartFreewheel : kStopFreewheel, 0);
-        fCatchesUp = false;
       }
+      fCatchesUp = false;
       CallInitCallback();
       return 0;
     case kStartFreewheel:
@@ -399,9 +394,15 @@ int JackClient::Activate() {
   if (fClosing || StartThread() < 0) {
     return -1;
   }
+  // From here on it hears what the server tells, which may come before jack_activate returns. Only
+  // active clients hear when freewheel mode begins or ends. One that has missed it must know before
+  // it plays.
+  GetClientControl()->fActive = true;
+  fCatchesUp = GetEngineControl()->fFreewheel || fFreewheels;
   const int result =
       Request([this](int ref, int* result) { fChannel->ClientActivate(ref, result); });
   if (result < 0) {
+    GetClientControl()->fActive = false;
     StopThread();
     return result;
   }

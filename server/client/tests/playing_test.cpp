@@ -442,6 +442,32 @@ TEST(Playing, WhoBecomesActiveKnowsWhetherTheServerFreewheels) {
   EXPECT_EQ(first_mode, 0);
 }
 
+// A callback is where programs start anew, for instance with buffers for another period.
+TEST(Playing, ACallbackMayActivateAndDeactivate) {
+  TestServer server;
+  Player player("player"), other("other");
+  std::atomic<int> right_answers = 0;
+  std::function<void()> restart = [&] {
+    for (auto* call : {jack_deactivate, jack_activate, jack_deactivate}) {
+      right_answers += call(player) == 0;
+    }
+  };
+  jack_set_buffer_size_callback(
+      player,
+      [](jack_nframes_t, void* arg) {
+        (*static_cast<decltype(restart)*>(arg))();
+        return 0;
+      },
+      &restart);
+  ASSERT_TRUE(player.Activate() && player.PlaysOn() && other.Activate());
+  ASSERT_EQ(jack_set_buffer_size(other, 512), 0);
+  ASSERT_TRUE(WaitFor([&] { return right_answers == 3; }));
+  const int periods = player.Periods();
+  EXPECT_TRUE(other.PlaysOn());
+  EXPECT_EQ(player.Periods(), periods) << "it isn't active";
+  EXPECT_TRUE(player.Activate() && player.PlaysOn());
+}
+
 // What they resolve at their start, under each name by which they look for the library.
 TEST(Playing, OutsideProgramsFindTheLibrary) {
   TestServer server;
