@@ -111,9 +111,9 @@ JackPort* OwnPort(const jack_client_t* ext_client, const jack_port_t* port, cons
 }
 
 /// Waits until a change of the graph that was just asked for has taken effect. A server that runs
-/// no more periods is not waited for any longer than by its own cycle; one that only comes late on
-/// a busy machine is. A real-time thread never waits: the change would wait for the end of its
-/// period.
+/// no more periods is not waited for any longer than by its own cycle, and not at all by a
+/// callback, whose end it may wait for; one that only comes late on a busy machine is. A real-time
+/// thread never waits: the change would wait for the end of its period.
 void WaitGraphChange(const JackGraphManager* graph) {
   const JackEngineControl* const control = GetEngineControl();
   if (!control || !graph->IsPendingChange() || JackClient::InRealTimeThread()) {
@@ -124,7 +124,8 @@ void WaitGraphChange(const JackGraphManager* graph) {
   const jack_time_t cycle = 2 * control->fPeriodUsecs + control->fTimeOutUsecs;
   const auto may_come = [&] {
     const jack_time_t waited = GetMicroSeconds() - start;
-    return waited < cycle || (waited < cycle + kPatience && ProcessLives(control->fServer));
+    return (waited < cycle && !JackClient::InNotification()) ||
+           (waited < cycle + kPatience && ProcessLives(control->fServer));
   };
   while (graph->IsPendingChange() && may_come()) {
     std::this_thread::sleep_for(std::chrono::microseconds(control->fPeriodUsecs / 2));

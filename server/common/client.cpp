@@ -72,6 +72,8 @@ bool JackClient::InCallback() const { return callback_client == this || real_tim
 
 bool JackClient::InRealTimeThread() { return real_time_client != nullptr; }
 
+bool JackClient::InNotification() { return callback_client != nullptr; }
+
 template <typename Send>
 int JackClient::Request(Send send) {
   int result = -1;

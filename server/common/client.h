@@ -39,6 +39,8 @@ class JackClient : public JackClientInterface, public JackRunnableInterface {
   virtual bool InCallback() const;
   /// Whether the calling thread is the real-time thread of any client.
   static bool InRealTimeThread();
+  /// Whether it passes on what the server tells any client. The server may wait for it.
+  static bool InNotification();
   /// Waits until the client's threads and callbacks have ended, after Close and from outside them.
   virtual void WaitForThreads();
 

@@ -296,6 +296,22 @@ TEST(Playing, CallbacksMayAskTheServer) {
   EXPECT_TRUE(player.PlaysOn());
 }
 
+// It waits for the callback, and no change of the graph takes effect before.
+TEST(Playing, CallbacksDontWaitForAServerThatRests) {
+  TestServer server(256, 10000);
+  Player player("player"), other("other");
+  std::atomic<int> answers = 0;
+  std::function<void()> ask = [&] {
+    jack_port_connected(jack_port_by_name(player, "alsa_pcm:playback_1"));
+    answers++;
+  };
+  jack_set_freewheel_callback(
+      player, [](int, void* arg) { (*static_cast<decltype(ask)*>(arg))(); }, &ask);
+  ASSERT_TRUE(player.Activate() && player.Connect("player:out", "alsa_pcm:playback_1"));
+  EXPECT_EQ(jack_set_freewheel(other, 1), 0);
+  EXPECT_EQ(answers, 1) << "the server has given it up";
+}
+
 // The change would wait for the end of the period in which the callback asks.
 TEST(Playing, ProcessCallbacksDontWaitForTheGraph) {
   TestServer server(256, 10000);
