@@ -281,7 +281,8 @@ void EFFECT_LADSPA::run(int samples) {
   });
   if (!has_crashed_) return;
   is_fragile_ = true;
-  if (has_moved_) return;  // it gets one more try
+  if (guard_.WasEndless()) has_moved_ = false;  // it would hold up everything once more
+  if (has_moved_) return;                       // it gets one more try
   Log(VMR_LOGGER::ERROR, "LADSPA plugin \"", name_,
       "\" can't compute with these values; it is silent until one is set.");
 }

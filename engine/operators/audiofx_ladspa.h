@@ -82,7 +82,8 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   /// It has worked since it started: only then a value that jumps can make it burst.
   bool is_heard_ = false;
   /// A value was set by hand since it started. Where it fails then, it may have met a value on the
-  /// way that it can't stand, or its memory doesn't fit the new one: it gets one more try.
+  /// way that it can't stand, or its memory doesn't fit the new one: it gets one more try, unless
+  /// it came to no end.
   bool has_moved_ = false;
   BURST_LIMITER limiter_;
   const SignalGuard<SIGFPE> guard_;

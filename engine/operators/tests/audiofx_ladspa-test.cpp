@@ -264,6 +264,30 @@ TEST(Ladspa, PlaysOnBehindAValueThatItCantStand) {
   EXPECT_EQ(play(), 0.25f);
 }
 
+TEST(Ladspa, WhatNeverEndsGetsNoSecondTry) {
+  constexpr LADSPA_PortRangeHint kWhole = {LADSPA_HINT_INTEGER, 0, 0};
+  Plugin plugin({kAudioIn, kAudioOut, kControl}, {"in", "out", "turns"}, {{}, {}, kWhole});
+  static int tries;
+  tries = 0;
+  plugin.run = [](LADSPA_Handle handle, unsigned long) {
+    const volatile float* turns = static_cast<Instance*>(handle)->ports[2];
+    if (*turns < 0) ++tries;
+    while (*turns < 0) {
+    }
+  };
+  SAMPLE_BUFFER buffer(1, 1);
+  EFFECT_LADSPA effect(&plugin);
+  effect.init(&buffer);
+  effect.process();
+  effect.glide_parameter(1, -1);
+  for (int period = 0; period < 3; ++period) effect.process();
+  EXPECT_EQ(tries, 1) << "each one holds up everything that the engine plays and records";
+  effect.glide_parameter(1, 1);
+  buffer.buffer[0][0] = 0.25f;
+  effect.process();
+  EXPECT_EQ(buffer.buffer[0][0], 0.25f);
+}
+
 TEST(Ladspa, ABurstIsHeldUntilItIsMeant) {
   Plugin plugin({kAudioIn, kAudioOut, kControl, kControl}, {"in", "out", "gain", "click"});
   plugin.run = [](LADSPA_Handle handle, unsigned long samples) {
