@@ -98,6 +98,8 @@ int record(const Dsp& dsp, WavParams& params) {
       std::fputs("Error reading /dev/dsp\n", stderr);
       return FAILURE;
     }
+    // Who stops it at once has seen which file it is.
+    if (params.total == 0 && end_signal() != 0 && has_sound(params)) break;
     const bool written = (params.total > 0 || empty_wav(params) == 0) &&
                          write_all(params.file, encode({block.data(), static_cast<size_t>(size)}));
     if (written) params.total += size;

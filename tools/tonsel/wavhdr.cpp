@@ -1,6 +1,7 @@
 #include "tools/tonsel/wavhdr.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -87,6 +88,11 @@ int open_wav_rec(WavParams& params) {
   const off_t size = lseek(params.file, 0, SEEK_END);
   if (size < 0 || (size == 0 && rewrite_head(params) < 0)) return -1;
   return lseek(params.file, sizeof params.head, SEEK_SET) < 0 ? -1 : 0;
+}
+
+bool has_sound(const WavParams& params) {
+  struct stat file;
+  return fstat(params.file, &file) == 0 && file.st_size > off_t{sizeof params.head};
 }
 
 int empty_wav(WavParams& params) {

@@ -25,6 +25,9 @@ constexpr uint32_t LONGEST_SOUND = UINT32_MAX - 36;
 /// Reckons `bytes_per_second` and `block_align`.
 void measure_frames(WavParams& params);
 
+/// Whether the file has more than a header: until `empty_wav`, an old take.
+bool has_sound(const WavParams& params);
+
 // These answer -1 on failure.
 
 /// Makes the file and writes a header. An old one stays as it is until `empty_wav`.

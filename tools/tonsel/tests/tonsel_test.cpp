@@ -139,6 +139,12 @@ TEST_F(Tonsel, AnOldTakeStaysUntilThereIsSound) {
                 .status,
             128 + SIGKILL);
   EXPECT_TRUE(scratch_.read("a.wav") == old);
+  // A block takes a second. Where the signal came later than that, once more.
+  Run("cp a.wav old.wav; until [ -e in_time ]; do rm -f log; cp old.wav a.wav;"
+      "SOUNDCARD_PPM=-500000 tonsel-rec -f a.wav >log &"
+      "until grep -qs Recording log; do sleep 0.01; done; kill -INT $!;"
+      "cmp -s a.wav old.wav && touch in_time; wait $!; done");
+  EXPECT_TRUE(scratch_.read("a.wav") == old);
   EXPECT_EQ(Run("tonsel-rec -l 1 -f a.wav").status, 0);
   EXPECT_EQ(scratch_.read("a.wav").size(), HEAD + 8000);
 }
