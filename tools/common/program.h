@@ -54,6 +54,7 @@ int end_signal();
 /// For the audio thread; waits for nobody.
 void wake_up();
 
-/// For the audio thread, which may not print: lets the main thread call `print(first, second)` in
-/// `wait_for_events`. When it doesn't come to that for long, further messages are lost.
+/// For the audio thread, which may not print, and for no other: lets the main thread call
+/// `print(first, second)` in `wait_for_events`. When it doesn't come to that for long, further
+/// messages are lost.
 void report(void (*print)(int first, int second), int first = 0, int second = 0);

@@ -1,11 +1,12 @@
 #include "tools/rackhold/midi_input.h"
 
 #include <poll.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <vector>
 
 #include "tools/common/program.h"
-#include "tools/rackhold/say.h"
 
 namespace {
 
@@ -40,9 +41,8 @@ void MidiInput::midi_callback() {
   snd_seq_event_t* event;
   while (snd_seq_event_input(sequencer_.get(), &event) >= 0) {
     if (!events_.add({*event, Clock::now()})) {
-      report([](int, int) {
-        say(stderr, "Warning: MIDI event buffer overflow! ignoring incoming event\n");
-      });
+      try_print(STDERR_FILENO, "%s: Warning: MIDI event buffer overflow! ignoring incoming event\n",
+                program_invocation_short_name);
     }
   }
 }
