@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <utility>
 #include <vector>
 
 #include "tools/common/program.h"
@@ -21,6 +22,7 @@ MidiInput::MidiInput(const char* name, EventQueue& events) : events_(events) {
   }
   sequencer_.reset(sequencer);
   snd_seq_set_client_name(sequencer, name);
+  snd_seq_set_client_pool_input(sequencer, 2000);  // the most that there can be
   if (snd_seq_create_simple_port(
           sequencer, name, SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE,
           SND_SEQ_PORT_TYPE_MIDI_GENERIC | SND_SEQ_PORT_TYPE_APPLICATION) < 0) {
@@ -33,16 +35,48 @@ void MidiInput::run(const std::stop_token& stop) {
   std::vector<pollfd> descriptors(snd_seq_poll_descriptors_count(sequencer_.get(), POLLIN));
   snd_seq_poll_descriptors(sequencer_.get(), descriptors.data(), descriptors.size(), POLLIN);
   while (!stop.stop_requested()) {
+    catch_up();
     if (poll(descriptors.data(), descriptors.size(), POLL_TIME) > 0) midi_callback();
   }
 }
 
 void MidiInput::midi_callback() {
   snd_seq_event_t* event;
-  while (snd_seq_event_input(sequencer_.get(), &event) >= 0) {
-    if (!events_.add({*event, Clock::now()})) {
-      try_print(STDERR_FILENO, "%s: Warning: MIDI event buffer overflow! ignoring incoming event\n",
-                program_invocation_short_name);
-    }
+  int result;
+  while ((result = snd_seq_event_input(sequencer_.get(), &event)) >= 0) pass_on(*event);
+  if (result != -ENOSPC) return;
+  // The sequencer's queue was full, and what it has lost may be the end of a note.
+  for (const auto& [note, end] : std::exchange(ends_, {})) pass_on(end);
+}
+
+void MidiInput::pass_on(snd_seq_event_t event) {
+  if (!snd_seq_ev_is_channel_type(&event)) return;
+  if (event.type == SND_SEQ_EVENT_NOTEON && event.data.note.velocity == 0) {
+    event.type = SND_SEQ_EVENT_NOTEOFF;
   }
+  const bool is_new = event.type == SND_SEQ_EVENT_NOTEON || event.type == SND_SEQ_EVENT_NOTE;
+  catch_up();
+  const bool has_room = waiting_.empty() && events_.add({event, Clock::now()});
+  if (!is_new) {
+    if (!has_room) waiting_[subject(event)] = event;
+    ends_.erase(subject(event));
+  } else if (has_room) {
+    event.type = SND_SEQ_EVENT_NOTEOFF;
+    ends_[subject(event)] = event;
+  } else {
+    try_print(STDERR_FILENO, "%s: Warning: MIDI event buffer overflow! ignoring incoming event\n",
+              program_invocation_short_name);
+  }
+}
+
+void MidiInput::catch_up() {
+  while (!waiting_.empty() && events_.add({waiting_.begin()->second, Clock::now()})) {
+    waiting_.erase(waiting_.begin());
+  }
+}
+
+MidiInput::Subject MidiInput::subject(const snd_seq_event_t& event) {
+  // The channel has the same place in all of them.
+  return {event.type, event.data.note.channel,
+          snd_seq_ev_is_note_type(&event) ? event.data.note.note : event.data.control.param};
 }

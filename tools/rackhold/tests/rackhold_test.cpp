@@ -6,6 +6,8 @@
 #include <tessaly/limits.h>
 
 #include <algorithm>
+#include <atomic>
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 
@@ -16,11 +18,31 @@
 #include "tools/common/tests/lost_server.h"
 #include "tools/common/tests/test_client.h"
 #include "tools/rackhold/message_buffer.h"
+#include "tools/rackhold/midi_input.h"
 #include "tools/rackhold/rack.h"
 
 using house::Keyboard;
 using house::WaitFor;
 using testing::HasSubstr;
+
+namespace {
+
+std::atomic<int> events_taken = 0, events_done = 0;
+std::atomic<bool> input_was_lost = false;
+
+}  // namespace
+
+/// Takes the place of the library's own, to count, and to say what that says when the sequencer's
+/// queue was full.
+extern "C" int snd_seq_event_input(snd_seq_t* sequencer, snd_seq_event_t** event) {
+  static const auto input =
+      reinterpret_cast<decltype(&snd_seq_event_input)>(dlsym(RTLD_NEXT, "snd_seq_event_input"));
+  events_done = events_taken.load();
+  if (input_was_lost.exchange(false)) return -ENOSPC;
+  const int result = input(sequencer, event);
+  if (result >= 0 && snd_seq_ev_is_channel_type(*event)) ++events_taken;
+  return result;
+}
 
 namespace {
 
@@ -219,6 +241,39 @@ TEST(Rack, OnlyThePluginThatFailsIsSilent) {
     EXPECT_EQ(fragile, period.heard) << period.gain;
     EXPECT_EQ(other, in);
   }
+}
+
+TEST(Rack, NotesEndThoughMidiWasLost) {
+  Plugins plugins;
+  Rack rack({&plugins.find(SynthPath())}, 48000, "");
+  const auto plays = [&rack] {
+    const float in = 0;
+    float out = 0;
+    const float* const inputs[] = {&in};
+    float* const outputs[] = {&out};
+    rack.run(1, inputs, outputs);
+    return out != 0;
+  };
+  const auto is_silent = [&] { return !plays(); };
+  const MidiInput midi("Rack", rack.sequencer_events);
+  Keyboard keyboard("Rack");
+
+  keyboard.Press(60, 100);
+  ASSERT_TRUE(WaitFor(plays));
+  // While no period runs, more comes than there is room for; never more than the sequencer keeps.
+  for (int sent = events_taken, i = 0; i < 1500; ++i) {
+    i < 1499 ? keyboard.Control(1, i % 128) : keyboard.Press(60, 0);
+    if (++sent % 50 == 0 || i == 1499) {
+      ASSERT_TRUE(WaitFor([sent] { return events_done == sent; }));
+    }
+  }
+  EXPECT_TRUE(WaitFor(is_silent));
+
+  keyboard.Press(61, 100);
+  ASSERT_TRUE(WaitFor(plays));
+  input_was_lost = true;
+  keyboard.Control(1, 0);
+  EXPECT_TRUE(WaitFor(is_silent));
 }
 
 TEST(MessageBuffer, KeepsSixteenNoticesUntilItPrints) {
