@@ -56,6 +56,10 @@ void control(const snd_seq_ev_ctrl_t& event, int most) {
   }
 }
 
+void end_all_notes() {
+  for (int channel = 0; channel < 16; ++channel) mixer_note_off(channel, -1);
+}
+
 void handle(const snd_seq_event_t& event) {
   const snd_seq_ev_note_t& note = event.data.note;
   const snd_seq_ev_ctrl_t& controller = event.data.control;
@@ -78,13 +82,9 @@ void handle(const snd_seq_event_t& event) {
                            std::clamp(controller.value, -8192, 8191) / 8192.0f);
     case SND_SEQ_EVENT_TEMPO:
       return tempo_from_midi(calc_bpm(event.data.queue.queue));
+    case SND_SEQ_EVENT_PORT_UNSUBSCRIBED:
+      return end_all_notes();  // Whoever pulls out a keyboard may be holding keys.
   }
-}
-
-/// The sequencer's queue was full, and what it has lost may be the end of a note.
-void end_all_notes() {
-  std::fputs("midi_thread: input was lost\n", stderr);
-  for (int channel = 0; channel < 16; ++channel) mixer_note_off(channel, -1);
 }
 
 void midi_thread() {
@@ -96,7 +96,10 @@ void midi_thread() {
     snd_seq_event_t* event;
     int result = 0;
     while (running && (result = snd_seq_event_input(sequencer, &event)) >= 0) handle(*event);
-    if (result == -ENOSPC) end_all_notes();
+    if (result != -ENOSPC) continue;
+    // The sequencer's queue was full, and what it has lost may be the end of a note.
+    std::fputs("midi_thread: input was lost\n", stderr);
+    end_all_notes();
   }
 }
 

@@ -44,12 +44,13 @@ void MidiInput::midi_callback() {
   snd_seq_event_t* event;
   int result;
   while ((result = snd_seq_event_input(sequencer_.get(), &event)) >= 0) pass_on(*event);
-  if (result != -ENOSPC) return;
   // The sequencer's queue was full, and what it has lost may be the end of a note.
-  for (const auto& [note, end] : std::exchange(ends_, {})) pass_on(end);
+  if (result == -ENOSPC) end_all_notes();
 }
 
 void MidiInput::pass_on(snd_seq_event_t event) {
+  // Whoever pulls out a keyboard may be holding keys.
+  if (event.type == SND_SEQ_EVENT_PORT_UNSUBSCRIBED) return end_all_notes();
   if (!snd_seq_ev_is_channel_type(&event)) return;
   if (event.type == SND_SEQ_EVENT_NOTEON && event.data.note.velocity == 0) {
     event.type = SND_SEQ_EVENT_NOTEOFF;
@@ -67,6 +68,10 @@ void MidiInput::pass_on(snd_seq_event_t event) {
     try_print(STDERR_FILENO, "%s: Warning: MIDI event buffer overflow! ignoring incoming event\n",
               program_invocation_short_name);
   }
+}
+
+void MidiInput::end_all_notes() {
+  for (const auto& [note, end] : std::exchange(ends_, {})) pass_on(end);
 }
 
 void MidiInput::catch_up() {

@@ -21,6 +21,7 @@ class MidiInput {
   void run(const std::stop_token& stop);
   void midi_callback();
   void pass_on(snd_seq_event_t event);
+  void end_all_notes();
   /// Passes on what waits, as far as there is room.
   void catch_up();
 

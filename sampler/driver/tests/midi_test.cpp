@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <optional>
 
 #include "sampler/engine/tests/engine_fixture.h"
 #include "support/keyboard.h"
@@ -55,13 +56,18 @@ TEST_F(MidiTest, NotesCarryTheirVelocity) {
   EXPECT_TRUE(Arrives([&] { return !voice.active; }));
 }
 
-TEST_F(MidiTest, NotesEndWhenInputWasLost) {
-  house::Keyboard keyboard("Carvex Sampler");
+TEST_F(MidiTest, NotesEndWhenInputWasLostOrTheKeyboardGoes) {
+  std::optional<house::Keyboard> keyboard("Carvex Sampler");
   const Voice& voice = patches[0].voices[0];
-  keyboard.Press(64);
+  keyboard->Press(64);
   EXPECT_TRUE(Arrives([&] { return voice.active; }));
   input_was_lost = true;
-  keyboard.Control(1, 0);
+  keyboard->Control(1, 0);
+  EXPECT_TRUE(Arrives([&] { return !voice.active; }));
+
+  keyboard->Press(64);
+  EXPECT_TRUE(Arrives([&] { return voice.active; }));
+  keyboard.reset();
   EXPECT_TRUE(Arrives([&] { return !voice.active; }));
 }
 

@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <optional>
 
 #include "basics/osc_port.h"
 #include "support/command.h"
@@ -256,23 +257,28 @@ TEST(Rack, NotesEndThoughMidiWasLost) {
   };
   const auto is_silent = [&] { return !plays(); };
   const MidiInput midi("Rack", rack.sequencer_events);
-  Keyboard keyboard("Rack");
+  std::optional<Keyboard> keyboard("Rack");
 
-  keyboard.Press(60, 100);
+  keyboard->Press(60, 100);
   ASSERT_TRUE(WaitFor(plays));
   // While no period runs, more comes than there is room for; never more than the sequencer keeps.
   for (int sent = events_taken, i = 0; i < 1500; ++i) {
-    i < 1499 ? keyboard.Control(1, i % 128) : keyboard.Press(60, 0);
+    i < 1499 ? keyboard->Control(1, i % 128) : keyboard->Press(60, 0);
     if (++sent % 50 == 0 || i == 1499) {
       ASSERT_TRUE(WaitFor([sent] { return events_done == sent; }));
     }
   }
   EXPECT_TRUE(WaitFor(is_silent));
 
-  keyboard.Press(61, 100);
+  keyboard->Press(61, 100);
   ASSERT_TRUE(WaitFor(plays));
   input_was_lost = true;
-  keyboard.Control(1, 0);
+  keyboard->Control(1, 0);
+  EXPECT_TRUE(WaitFor(is_silent));
+
+  keyboard->Press(62, 100);
+  ASSERT_TRUE(WaitFor(plays));
+  keyboard.reset();
   EXPECT_TRUE(WaitFor(is_silent));
 }
 
