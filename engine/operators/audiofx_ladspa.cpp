@@ -192,37 +192,49 @@ void EFFECT_LADSPA::release() {
 void EFFECT_LADSPA::create_instances() {
   const bool is_one_for_all = audio_inputs_ > 1 || audio_outputs_ > 1;
   const int count = channels() > 0 && is_one_for_all ? 1 : channels();
-  while (static_cast<int>(instances_.size()) < count) {
-    LADSPA_Handle instance = descriptor_->instantiate(descriptor_, samples_per_second());
-    if (!instance) {
-      Log(VMR_LOGGER::ERROR, "Unable to start LADSPA plugin \"", name_,
-          "\"; audio passes it unchanged.");
-      for (LADSPA_Handle each : instances_) descriptor_->cleanup(each);
-      instances_.clear();
-      return;
-    }
-    instances_.push_back(instance);
+  instances_ = instantiate(count);
+  if (static_cast<int>(instances_.size()) < count) {
+    Log(VMR_LOGGER::ERROR, "Unable to start LADSPA plugin \"", name_,
+        "\"; audio passes it unchanged.");
+    return;
   }
+  if (!descriptor_->activate)
+    for (auto& spares : spares_) spares = instantiate(count);
   limiter_ = BURST_LIMITER(samples_per_second());
   connected_channels_.reserve(sbuf_repp->buffer.size());
   connect_audio_ports();
   Log(VMR_LOGGER::SYSTEM, "(audiofx_ladspa) Instantiated ", count, " LADSPA plugin(s), each with ",
       audio_inputs_, " audio input port(s) and ", audio_outputs_, " output port(s), to chain with ",
       channels(), " channel(s) and srate of ", samples_per_second(), ".");
+  activate();
+}
 
-  for (LADSPA_Handle instance : instances_) {
+std::vector<LADSPA_Handle> EFFECT_LADSPA::instantiate(int count) {
+  std::vector<LADSPA_Handle> instances;
+  while (static_cast<int>(instances.size()) < count) {
+    LADSPA_Handle instance = descriptor_->instantiate(descriptor_, samples_per_second());
+    if (!instance) {
+      clean_up(instances);
+      break;
+    }
+    instances.push_back(instance);
     float* value = parameter_values_.data();
     for (unsigned long port = 0; port < descriptor_->PortCount; ++port)
       if (LADSPA_IS_PORT_CONTROL(descriptor_->PortDescriptors[port]))
         descriptor_->connect_port(instance, port, value++);
   }
-  activate();
+  return instances;
+}
+
+void EFFECT_LADSPA::clean_up(std::vector<LADSPA_Handle>& instances) {
+  for (LADSPA_Handle instance : instances) descriptor_->cleanup(instance);
+  instances.clear();
 }
 
 void EFFECT_LADSPA::end_instances() {
   deactivate();
-  for (LADSPA_Handle instance : instances_) descriptor_->cleanup(instance);
-  instances_.clear();
+  clean_up(instances_);
+  for (auto& spares : spares_) clean_up(spares);
 }
 
 void EFFECT_LADSPA::activate() {
@@ -240,6 +252,11 @@ void EFFECT_LADSPA::deactivate() {
 
 void EFFECT_LADSPA::restart() {
   deactivate();
+  if (auto& spares = spares_[next_spares_]; !spares.empty()) {
+    std::swap(instances_, spares);
+    next_spares_ = (next_spares_ + 1) % spares_.size();
+    connect_audio_ports();
+  }
   activate();
 }
 
@@ -281,8 +298,7 @@ void EFFECT_LADSPA::run(int samples) {
   });
   if (!has_crashed_) return;
   is_fragile_ = true;
-  if (guard_.WasEndless()) has_moved_ = false;  // it would hold up everything once more
-  if (has_moved_) return;                       // it gets one more try
+  if (has_moved_) return;  // it gets one more try
   Log(VMR_LOGGER::ERROR, "LADSPA plugin \"", name_,
       "\" can't compute with these values; it is silent until one is set.");
 }

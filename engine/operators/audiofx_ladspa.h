@@ -2,6 +2,7 @@
 
 #include <ladspa.h>
 
+#include <array>
 #include <string>
 #include <vector>
 
@@ -52,6 +53,9 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   PARAMETER_INFO describe_port(unsigned long port) const;
   void create_instances();
   void end_instances();
+  /// Answers none when one can't be made.
+  std::vector<LADSPA_Handle> instantiate(int count);
+  void clean_up(std::vector<LADSPA_Handle>& instances);
   /// Starts all instances from silence.
   void activate();
   void deactivate();
@@ -73,6 +77,9 @@ class EFFECT_LADSPA : public EFFECT_BASE {
 
   SAMPLE_BUFFER* bound_buffer_ = nullptr;
   std::vector<LADSPA_Handle> instances_;
+  /// A plug-in without activate() starts from silence only as a new instance.
+  std::array<std::vector<LADSPA_Handle>, 3> spares_;
+  size_t next_spares_ = 0;
   /// It made what isn't a number, and may keep it for good: the next value starts it anew.
   bool has_failed_ = false;
   /// It divided by zero or the like, or came to no end. It doesn't run until it starts anew.
@@ -82,8 +89,7 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   /// It has worked since it started: only then a value that jumps can make it burst.
   bool is_heard_ = false;
   /// A value was set by hand since it started. Where it fails then, it may have met a value on the
-  /// way that it can't stand, or its memory doesn't fit the new one: it gets one more try, unless
-  /// it came to no end.
+  /// way that it can't stand, or its memory doesn't fit the new one: it gets one more try.
   bool has_moved_ = false;
   BURST_LIMITER limiter_;
   const SignalGuard<SIGFPE> guard_;

@@ -247,45 +247,52 @@ TEST(Ladspa, PlaysOnBehindAValueThatItCantStand) {
   };
   constexpr int kLength = 480;
   SAMPLE_BUFFER buffer(kLength, 1);
-  EFFECT_LADSPA effect(&plugin);
-  effect.set_samples_per_second(48000);
-  effect.set_parameter(1, 0.25f);
-  effect.init(&buffer);
-  const auto play = [&] {
-    for (int period = 0; period < 20; ++period) effect.process();
-    return buffer.buffer[0][kLength - 1];
-  };
-  EXPECT_EQ(play(), 0.25f);
-  effect.glide_parameter(1, 0.75f);
-  EXPECT_EQ(play(), 0.75f);
-  effect.glide_parameter(1, 0.5f);
-  EXPECT_EQ(play(), 0);
-  effect.glide_parameter(1, 0.25f);
-  EXPECT_EQ(play(), 0.25f);
+  for (const bool can_start_anew : {true, false}) {
+    SCOPED_TRACE(can_start_anew);
+    if (!can_start_anew) plugin.activate = plugin.deactivate = nullptr;
+    EFFECT_LADSPA effect(&plugin);
+    effect.set_samples_per_second(48000);
+    effect.set_parameter(1, 0.25f);
+    effect.init(&buffer);
+    const auto play = [&] {
+      for (int period = 0; period < 20; ++period) effect.process();
+      return buffer.buffer[0][kLength - 1];
+    };
+    EXPECT_EQ(play(), 0.25f);
+    effect.glide_parameter(1, 0.75f);
+    EXPECT_EQ(play(), 0.75f);
+    effect.glide_parameter(1, 0.5f);
+    EXPECT_EQ(play(), 0);
+    effect.glide_parameter(1, 0.25f);
+    EXPECT_EQ(play(), 0.25f);
+  }
 }
 
-TEST(Ladspa, WhatNeverEndsGetsNoSecondTry) {
+TEST(Ladspa, PlaysOnWhenItsMemoryLetItComeToNoEnd) {
   constexpr LADSPA_PortRangeHint kWhole = {LADSPA_HINT_INTEGER, 0, 0};
-  Plugin plugin({kAudioIn, kAudioOut, kControl}, {"in", "out", "turns"}, {{}, {}, kWhole});
-  static int tries;
-  tries = 0;
+  Plugin plugin({kAudioIn, kAudioOut, kControl}, {"in", "out", "length"}, {{}, {}, kWhole});
   plugin.run = [](LADSPA_Handle handle, unsigned long) {
-    const volatile float* turns = static_cast<Instance*>(handle)->ports[2];
-    if (*turns < 0) ++tries;
-    while (*turns < 0) {
+    auto& [ports, is_active, memory] = *static_cast<Instance*>(handle);
+    const volatile float* length = ports[2];
+    while (memory > *length) {  // its place is behind the new end
     }
+    memory = *length;
   };
   SAMPLE_BUFFER buffer(1, 1);
   EFFECT_LADSPA effect(&plugin);
+  effect.set_parameter(1, 10);
   effect.init(&buffer);
-  effect.process();
-  effect.glide_parameter(1, -1);
-  for (int period = 0; period < 3; ++period) effect.process();
-  EXPECT_EQ(tries, 1) << "each one holds up everything that the engine plays and records";
-  effect.glide_parameter(1, 1);
-  buffer.buffer[0][0] = 0.25f;
-  effect.process();
-  EXPECT_EQ(buffer.buffer[0][0], 0.25f);
+  const auto play = [&] {
+    buffer.buffer[0][0] = 0.25f;
+    effect.process();
+    return buffer.buffer[0][0];
+  };
+  EXPECT_EQ(play(), 0.25f);
+  effect.glide_parameter(1, 5);
+  EXPECT_EQ(play(), 0);
+  EXPECT_EQ(play(), 0.25f);
+  effect.glide_parameter(1, 2);
+  EXPECT_EQ(play(), 0.25f) << "it starts anew with each value from then on";
 }
 
 TEST(Ladspa, ABurstIsHeldUntilItIsMeant) {
