@@ -11,8 +11,13 @@
 /// A folder in which lines of shell text use `install` and `copy-driver`.
 class WorkFolder : public house::ScratchFolder {
  public:
-  /// Nobody but root can remove what is in a closed folder.
-  ~WorkFolder() { house::Run("chmod -R u+rwx " + path()); }
+  /// Nobody can remove a folder in which something is mounted, and nobody but root what is in a
+  /// closed one.
+  ~WorkFolder() {
+    house::Run("cd " + path() + R"(
+      for place in $(cut -d ' ' -f 2 /proc/mounts | grep "^$PWD/"); do umount -l $place; done
+      chmod -R u+rwx .)");
+  }
 
   /// What the line and its programs print, and the last exit status.
   std::string operator()(const std::string& line) const {
