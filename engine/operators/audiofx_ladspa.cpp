@@ -255,7 +255,7 @@ void EFFECT_LADSPA::restart() {
   if (auto& spares = spares_[next_spares_]; !spares.empty()) {
     std::swap(instances_, spares);
     next_spares_ = (next_spares_ + 1) % spares_.size();
-    connect_audio_ports();
+    connected_channels_.clear();  // until process(): now there may be no buffer
   }
   activate();
 }

@@ -246,24 +246,28 @@ TEST(Ladspa, PlaysOnBehindAValueThatItCantStand) {
     for (unsigned long n = 0; n < samples; ++n) ports[1][n] = *ports[2] + memory;
   };
   constexpr int kLength = 480;
-  SAMPLE_BUFFER buffer(kLength, 1);
   for (const bool can_start_anew : {true, false}) {
     SCOPED_TRACE(can_start_anew);
+    auto buffer = std::make_unique<SAMPLE_BUFFER>(kLength, 1);
     if (!can_start_anew) plugin.activate = plugin.deactivate = nullptr;
     EFFECT_LADSPA effect(&plugin);
     effect.set_samples_per_second(48000);
     effect.set_parameter(1, 0.25f);
-    effect.init(&buffer);
+    effect.init(buffer.get());
     const auto play = [&] {
       for (int period = 0; period < 20; ++period) effect.process();
-      return buffer.buffer[0][kLength - 1];
+      return buffer->buffer[0][kLength - 1];
     };
     EXPECT_EQ(play(), 0.25f);
     effect.glide_parameter(1, 0.75f);
     EXPECT_EQ(play(), 0.75f);
     effect.glide_parameter(1, 0.5f);
     EXPECT_EQ(play(), 0);
-    effect.glide_parameter(1, 0.25f);
+    effect.release();  // the song has ended
+    buffer.reset();
+    effect.set_parameter(1, 0.25f);
+    buffer = std::make_unique<SAMPLE_BUFFER>(kLength, 1);
+    effect.init(buffer.get());
     EXPECT_EQ(play(), 0.25f);
   }
 }
