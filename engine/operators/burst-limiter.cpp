@@ -43,7 +43,9 @@ void BURST_LIMITER::expect_burst(bool turns_back) {
   limit_ = std::min(limit_, std::max(kHeadroom * loudness_, kLowestLimit));
 }
 
-void BURST_LIMITER::hear_input(const SAMPLE_BUFFER& sound) { input_ = LoudestSample(sound); }
+void BURST_LIMITER::hear_input(const SAMPLE_BUFFER& sound) {
+  if (limit_ < kNone) input_ = LoudestSample(sound);
+}
 
 void BURST_LIMITER::limit_output(SAMPLE_BUFFER& sound) {
   const float seconds = static_cast<float>(sound.length_in_samples()) / rate_;
@@ -53,7 +55,7 @@ void BURST_LIMITER::limit_output(SAMPLE_BUFFER& sound) {
     turn_down(sound, limit);
     output = std::min(output, limit);
   }
-  loudness_ = std::max({input_, output, loudness_ * std::exp2(-seconds / kSecondsToForget)});
+  loudness_ = std::max(output, loudness_ * std::exp2(-seconds / kSecondsToForget));
   seconds_held_ += seconds;
   if (seconds_held_ >= kSecondsToSettle) is_drawn_to_and_fro_ = false;
   if (!is_drawn_to_and_fro_) limit_ *= std::exp2(seconds / kSecondsToRise);

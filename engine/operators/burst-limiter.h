@@ -5,8 +5,8 @@
 class SAMPLE_BUFFER;
 
 /// Many filters of others burst when a value jumps. From then on this holds an effect a little
-/// above the loudest sample that went in or came out lately. The limit rises soon, so that a value
-/// that is meant to make the sound louder does; while one is drawn to and fro it stays.
+/// above the loudest sample that goes in or has come out lately. The limit rises soon, so that a
+/// value that is meant to make the sound louder does; while one is drawn to and fro it stays.
 class BURST_LIMITER {
  public:
   explicit BURST_LIMITER(int rate = 48000) : rate_(rate) {}
@@ -24,8 +24,8 @@ class BURST_LIMITER {
   static constexpr float kNone = std::numeric_limits<float>::infinity();
 
   int rate_;
-  float input_ = 0;     ///< the loudest sample of this period
-  float loudness_ = 0;  ///< the loudest sample lately
+  float input_ = 0;     ///< the loudest sample that goes in, while there is a limit
+  float loudness_ = 0;  ///< the loudest sample that has come out lately
   float limit_ = kNone, gain_ = 1;
   float seconds_held_ = 0;  ///< since a value was set
   bool is_drawn_to_and_fro_ = false;
