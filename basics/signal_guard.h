@@ -14,10 +14,12 @@
 template <int SIGNAL>
 class SignalGuard {
  public:
-  SignalGuard() { [[maybe_unused]] static const bool is_installed = Install(); }
+  SignalGuard() {
+    [[maybe_unused]] static const bool is_installed = SetHandler(SIGNAL, EndWork, &others_);
+  }
 
-  /// From now on the signal also ends work for which this thread has computed for seconds: it would
-  /// never end by itself.
+  /// From now on, work for which this thread has computed for seconds is ended, too: it would never
+  /// end by itself. In one program only guards for the same SIGNAL may watch.
   void WatchTime() const { thread_local const Timer timer; }
 
   /// Answers whether the work came to its end. Nothing is cleaned up behind work that did not.
@@ -42,13 +44,16 @@ class SignalGuard {
   bool WasEndless() const { return timer_signals_ >= 2; }
 
  private:
-  /// Sends its thread the signal each time that this has computed for two seconds.
+  /// Sends its thread a signal each time that this has computed for two seconds. Not SIGNAL, which
+  /// plug-ins may take for themselves: their handler would end the program.
   class Timer {
    public:
     Timer() {
+      const int signal = SIGRTMAX - 1;
+      SetHandler(signal, EndEndlessWork);
       sigevent event = {};
       event.sigev_notify = SIGEV_THREAD_ID;
-      event.sigev_signo = SIGNAL;
+      event.sigev_signo = signal;
       event._sigev_un._tid = gettid();
       const itimerspec seconds = {{2, 0}, {2, 0}};
       exists_ = timer_create(CLOCK_THREAD_CPUTIME_ID, &event, &timer_) == 0 &&
@@ -65,18 +70,21 @@ class SignalGuard {
     bool exists_;
   };
 
-  static void Handle(int, siginfo_t* info, void*) {
-    // The first one may come at any moment, the second one only to work that goes on and on.
-    if (info->si_code == SI_TIMER && (place_ == nullptr || ++timer_signals_ < 2)) return;
+  static void EndWork(int) {
     if (place_ != nullptr) siglongjmp(*place_, 1);
     sigaction(SIGNAL, &others_, nullptr);  // which gets the same signal again
   }
 
-  static bool Install() {
-    struct sigaction ours = {};
-    ours.sa_sigaction = Handle;
-    ours.sa_flags = SA_SIGINFO | SA_RESTART | SA_NODEFER;  // it may not return
-    return sigaction(SIGNAL, &ours, &others_) == 0;
+  // The first one may come at any moment, the second one only to work that goes on and on.
+  static void EndEndlessWork(int) {
+    if (place_ != nullptr && ++timer_signals_ == 2) siglongjmp(*place_, 1);
+  }
+
+  static bool SetHandler(int signal, void (*handler)(int), struct sigaction* old = nullptr) {
+    struct sigaction action = {};
+    action.sa_handler = handler;
+    action.sa_flags = SA_RESTART | SA_NODEFER;  // it may not return
+    return sigaction(signal, &action, old) == 0;
   }
 
   static inline thread_local constinit sigjmp_buf* place_ = nullptr;

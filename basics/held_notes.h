@@ -1,0 +1,38 @@
+#pragma once
+
+#include <map>
+#include <set>
+#include <utility>
+#include <vector>
+
+/// Who holds which notes of a MIDI input. When a keyboard is pulled out, the notes that it held
+/// end, and nobody else's.
+class HeldNotes {
+ public:
+  using Sender = std::pair<int, int>;  ///< a client of the sequencer, and its port
+  using Note = std::pair<int, int>;    ///< a channel, and a key
+
+  void Begin(Sender sender, Note note) { holders_[note].insert(sender); }
+  /// A note that anybody ends is over for all who hold it.
+  void End(Note note) { holders_.erase(note); }
+
+  /// The sender has left. Answers the notes that end, since nobody else holds them.
+  std::vector<Note> Leave(Sender sender) {
+    std::vector<Note> ended;
+    for (auto& [note, senders] : holders_) {
+      if (senders.erase(sender) > 0 && senders.empty()) ended.push_back(note);
+    }
+    for (const Note& note : ended) holders_.erase(note);
+    return ended;
+  }
+
+  /// Input was lost, and with it perhaps the end of a note. Answers all notes: they end.
+  std::vector<Note> EndAll() {
+    std::vector<Note> ended;
+    for (const auto& [note, senders] : std::exchange(holders_, {})) ended.push_back(note);
+    return ended;
+  }
+
+ private:
+  std::map<Note, std::set<Sender>> holders_;
+};
