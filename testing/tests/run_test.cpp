@@ -169,13 +169,21 @@ TEST(Run, NamesTheUserWhomTheServerServes) {
   const house::ScratchFolder scratch;
   const house::Outcome run = RunScript("run sh " + scratch.write("other", R"sh(
     chown nobody /dev/shm/jack_0
-    other() { setpriv --bounding-set -dac_override "$HOUSE_SOURCE/run" "$@"; }
+    other() { $alone setpriv --bounding-set -dac_override "$HOUSE_SOURCE/run" "$@"; }
     other echo goes on
     other || echo has ended
-)sh") + " 2>&1 | grep -v 'no right to'");
+    kill -KILL $(cat /dev/shm/run-*/server)
+    flock /dev/shm/run-*/server true  # until it has ended
+    # The servers of other tests have the same name.
+    if unshare --net true 2>&-; then alone="unshare --net"; fi
+    other echo goes on
+)sh") + " 2>&1 | grep -vE 'no right to|Killed'");
   const std::string message =
       "The audio server serves the user nobody: your programs can't connect to it.\n";
-  EXPECT_EQ(run.output, message + "goes on\n" + message + "has ended\n");
+  EXPECT_EQ(run.output, message + "goes on\n" + message + "has ended\n" +
+                            "No audio server can start: one of the user nobody has left files in "
+                            "/dev/shm. nobody or root must remove them: rm /dev/shm/jack*\n" +
+                            "goes on\n");
 }
 
 TEST(Run, ShowsTheMainJobWithoutADisplay) {
