@@ -78,7 +78,7 @@ struct Patch {
 
   PatchSettings settings;
   Relaxed<int> last_note = 60;  // where a glide begins
-  /// Set after a change that starts a global LFO anew, which the audio thread does.
+  /// Set after a change that starts a global LFO anew, which is done before its next use.
   std::array<std::atomic<bool>, PATCH_PARAM_COUNT> restart_lfo{};
 
   /// Guards what follows. Only the GTK thread changes `active` and `sample`, so it reads them
@@ -104,6 +104,7 @@ Patch* patch_find(int id);
 
 void patch_trigger(int channel, int note, float velocity, uint32_t tick);
 void patch_release(int channel, int note);
+void patch_release_lost(int channel, int note);  // only what was played on that channel
 void patch_trigger_patch(int id, int note, float velocity, uint32_t tick);
 void patch_release_patch(int id, int note);
 void patch_control(int channel, int type, float value);

@@ -454,6 +454,7 @@ void patch_render(float* buffer, int frames) {
 
 void patch_fade_out(Patch& patch, Voices voices, float gain) {
   if (!any_active(voices)) return;
+  restart_lfos(patch);                 // Perhaps these voices come before the patch's first period.
   GlobalLfos lfos = patch.global_lfo;  // which go on for the others
   std::array<float, 2 * FADE_FRAMES> sound{};
   for (int done = 0; done < FADE_FRAMES; done += RENDER_BLOCK) {

@@ -332,6 +332,14 @@ TEST_F(NotesTest, TheNinthReplacesTheOldest) {
   EXPECT_EQ(Held(id), 0);
 }
 
+TEST_F(NotesTest, MayBeTakenAwayBeforeTheirFirstPeriod) {
+  const int id = SteadyPatch();
+  patch_set_lfo_global(id, PATCH_PANNING, 1);
+  patches[id].global_lfo = {};
+  for (int i = 0; i < 9; ++i) patch_trigger(0, 60 + i, 1, i);
+  EXPECT_EQ(Render(FADE_FRAMES).back(), 8);
+}
+
 TEST_F(NotesTest, AreTakenAwayWithoutAClick) {
   const auto wave = [](int i) { return std::sin(2 * kPi * i / 4410); };
   const std::string file = Sound(44100, wave);
