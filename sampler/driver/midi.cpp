@@ -10,6 +10,7 @@
 #include <thread>
 #include <vector>
 
+#include "basics/held_notes.h"
 #include "sampler/engine/mixer.h"
 #include "sampler/engine/patch.h"
 
@@ -56,20 +57,24 @@ void control(const snd_seq_ev_ctrl_t& event, int most) {
   }
 }
 
-void end_all_notes() {
-  for (int channel = 0; channel < 16; ++channel) mixer_note_off(channel, -1);
+/// Their keys may never come up.
+void end_notes(const std::vector<HeldNotes::Note>& notes) {
+  for (const auto& [channel, note] : notes) mixer_note_lost(channel, note);
 }
 
-void handle(const snd_seq_event_t& event) {
+void handle(const snd_seq_event_t& event, HeldNotes& held) {
   const snd_seq_ev_note_t& note = event.data.note;
   const snd_seq_ev_ctrl_t& controller = event.data.control;
+  const snd_seq_addr_t& sender = event.data.connect.sender;
   switch (event.type) {
     case SND_SEQ_EVENT_NOTEON:
       if (note.velocity > 0) {
+        held.Begin({event.source.client, event.source.port}, {note.channel, note.note});
         return mixer_note_on(note.channel, note.note, std::min(note.velocity / 127.0f, 1.0f));
       }
       [[fallthrough]];
     case SND_SEQ_EVENT_NOTEOFF:
+      held.End({note.channel, note.note});
       return mixer_note_off(note.channel, note.note);
     case SND_SEQ_EVENT_CONTROLLER:
       return control(controller, 127);
@@ -83,23 +88,24 @@ void handle(const snd_seq_event_t& event) {
     case SND_SEQ_EVENT_TEMPO:
       return tempo_from_midi(calc_bpm(event.data.queue.queue));
     case SND_SEQ_EVENT_PORT_UNSUBSCRIBED:
-      return end_all_notes();  // Whoever pulls out a keyboard may be holding keys.
+      return end_notes(held.Leave({sender.client, sender.port}));
   }
 }
 
 void midi_thread() {
   std::vector<pollfd> descriptors(snd_seq_poll_descriptors_count(sequencer, POLLIN));
   snd_seq_poll_descriptors(sequencer, descriptors.data(), descriptors.size(), POLLIN);
+  HeldNotes held;
   while (running) {
     mixer_catch_up();
     if (poll(descriptors.data(), descriptors.size(), POLL_TIME) <= 0) continue;
     snd_seq_event_t* event;
     int result = 0;
-    while (running && (result = snd_seq_event_input(sequencer, &event)) >= 0) handle(*event);
+    while (running && (result = snd_seq_event_input(sequencer, &event)) >= 0) handle(*event, held);
     if (result != -ENOSPC) continue;
     // The sequencer's queue was full, and what it has lost may be the end of a note.
     std::fputs("midi_thread: input was lost\n", stderr);
-    end_all_notes();
+    end_notes(held.EndAll());
   }
 }
 

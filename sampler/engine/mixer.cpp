@@ -1,7 +1,5 @@
 #include "sampler/engine/mixer.h"
 
-#include <emmintrin.h>
-
 #include <algorithm>
 #include <array>
 #include <atomic>
@@ -9,6 +7,7 @@
 #include <mutex>
 #include <tuple>
 
+#include "basics/denormals.h"
 #include "sampler/engine/patch_table.h"
 
 namespace {
@@ -19,7 +18,7 @@ std::atomic<uint32_t> flushes = 0;
 
 bool is_before(uint32_t flush, uint32_t other) { return static_cast<int32_t>(other - flush) > 0; }
 
-enum EventType { NOTE_ON, NOTE_OFF, DIRECT_NOTE_ON, DIRECT_NOTE_OFF, CONTROL };
+enum EventType { NOTE_ON, NOTE_OFF, NOTE_LOST, DIRECT_NOTE_ON, DIRECT_NOTE_OFF, CONTROL };
 
 struct MixerEvent {
   EventType type;
@@ -115,6 +114,8 @@ void apply(const MixerEvent& event) {
       return patch_trigger(event.target, event.which, event.value, event.tick);
     case NOTE_OFF:
       return patch_release(event.target, event.which);
+    case NOTE_LOST:
+      return patch_release_lost(event.target, event.which);
     case DIRECT_NOTE_ON:
       return patch_trigger_patch(event.target, event.which, event.value, event.tick);
     case DIRECT_NOTE_OFF:
@@ -144,6 +145,7 @@ void mixer_note_on(int channel, int note, float velocity) {
   from_midi.post(NOTE_ON, channel, note, velocity);
 }
 void mixer_note_off(int channel, int note) { from_midi.post(NOTE_OFF, channel, note); }
+void mixer_note_lost(int channel, int note) { from_midi.post(NOTE_LOST, channel, note); }
 void mixer_control(int channel, int type, float value) {
   from_midi.post(CONTROL, channel, type, value);
 }
@@ -190,7 +192,7 @@ float mixer_get_volume() { return master_volume; }
 void mixer_mixdown(float* buffer, int frames) { mixer_mixdown(buffer, frames, ticks_get_ticks()); }
 
 void mixer_mixdown(float* buffer, int frames, uint32_t now) {
-  _mm_setcsr(_mm_getcsr() | 0x8040);  // Denormals count as zero: they would cost too much time.
+  FlushDenormals();
   static uint32_t last_flush = 0;
   const uint32_t flush = flushes;
   if (flush != last_flush) patch_stop_all();

@@ -14,7 +14,9 @@
 // ---- MIDI thread
 
 void mixer_note_on(int channel, int note, float velocity);  // 0 to 1
-void mixer_note_off(int channel, int note);              // a negative note stands for all of them
+void mixer_note_off(int channel, int note);  // a negative note stands for all of them
+/// The same for a key that may never come up. A note that the screen plays on it goes on.
+void mixer_note_lost(int channel, int note);
 void mixer_control(int channel, int type, float value);  // a PatchParamType; pitch is in octaves
 /// Posts what found the queue full. So does each of those above; call it now and then when no more
 /// of them come.

@@ -161,6 +161,14 @@ void patch_release(int channel, int note) {
   });
 }
 
+void patch_release_lost(int channel, int note) {
+  each_patch([&](Patch& patch) {
+    for (Voice& voice : patch.voices) {
+      if (voice.channel == channel) lift_key(voice, note);
+    }
+  });
+}
+
 void patch_trigger_patch(int id, int note, float velocity, uint32_t tick) {
   bool answered = false;
   with_patch(id, [&](const Patch& patch) {

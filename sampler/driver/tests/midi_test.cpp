@@ -56,19 +56,29 @@ TEST_F(MidiTest, NotesCarryTheirVelocity) {
   EXPECT_TRUE(Arrives([&] { return !voice.active; }));
 }
 
-TEST_F(MidiTest, NotesEndWhenInputWasLostOrTheKeyboardGoes) {
+TEST_F(MidiTest, NotesEndWhenInputWasLostOrTheirKeyboardGoes) {
+  const auto sound = [](const std::vector<int>& expected) {
+    return Arrives([&] {
+      std::vector<int> notes;
+      for (const Voice& voice : patches[0].voices) {
+        if (voice.active) notes.push_back(voice.note);
+      }
+      return notes == expected;
+    });
+  };
   std::optional<house::Keyboard> keyboard("Carvex Sampler");
-  const Voice& voice = patches[0].voices[0];
+  house::Keyboard pad("Carvex Sampler");
+  mixer_direct_note_on(0, 64, 1);
+  EXPECT_TRUE(sound({64}));
+  pad.Press(60);
+  EXPECT_TRUE(sound({64, 60}));
   keyboard->Press(64);
-  EXPECT_TRUE(Arrives([&] { return voice.active; }));
-  input_was_lost = true;
-  keyboard->Control(1, 0);
-  EXPECT_TRUE(Arrives([&] { return !voice.active; }));
-
-  keyboard->Press(64);
-  EXPECT_TRUE(Arrives([&] { return voice.active; }));
+  EXPECT_TRUE(sound({64, 60, 64}));
   keyboard.reset();
-  EXPECT_TRUE(Arrives([&] { return !voice.active; }));
+  EXPECT_TRUE(sound({64, 60}));
+  input_was_lost = true;
+  pad.Control(1, 0);
+  EXPECT_TRUE(sound({64}));
 }
 
 TEST_F(MidiTest, ANoteEndsThoughTheMixerHadNoRoom) {
