@@ -84,15 +84,8 @@ void wait_for_pause() {
 
 /// Where the patch's points lie in a sample that comes for them.
 PatchPoints points_in(const Sample& sample, const Patch& patch) {
-  const int rate = patch.points_rate;
-  const auto count = static_cast<double>(sample.count_at(rate));
-  PatchPoints points = get_points(patch.settings);
-  // Sounds whose length is a whole number of frames at both rates mostly lacked the last one when
-  // older banks were saved.
-  if (rate != sample.file_rate && sample.file_frames * rate % sample.file_rate == 0) {
-    for (int* const stop : {&points.sample_stop, &points.loop_stop}) *stop += *stop == count - 2;
-  }
-  return fit(convert(points, sample.count / count), sample);
+  const auto count = static_cast<double>(sample.count_at(patch.points_rate));
+  return fit(convert(get_points(patch.settings), sample.count / count), sample);
 }
 
 /// Changes what the audio thread uses. Answers the old sample, which is freed after the lock.

@@ -299,15 +299,14 @@ TEST_F(PatchTest, ASampleThatHasMovedKeepsItsLoop) {
   EXPECT_THAT(Points(id), ElementsAre(9, 99, 0, 99));
 }
 
-TEST_F(PatchTest, AnOlderBanksEndIsTheEnd) {
-  const std::string file = Sound(
-      4800, [](int) { return 1; }, 48000);
+TEST_F(PatchTest, APointLiesWhereTheBankSays) {
+  const std::string cycle = Sound(
+      160, [](int) { return 1; }, 48000);
   const int id = patch_create("a");
-  const struct { int stored, stop; } cases[] = {{4407, 4407}, {4408, 4409}, {4409, 4409}};
-  for (const auto& [stored, stop] : cases) {
-    patch_sample_load_later(id, file, {0, stored, 100, stored});
+  for (const int last : {144, 145, 146}) {
+    patch_sample_load_later(id, cycle, {0, last, 1, last});
     TakeSamples();
-    EXPECT_THAT(Points(id), ElementsAre(0, stop, 100, stop)) << stored;
+    EXPECT_THAT(Points(id), ElementsAre(0, last, 1, last));
   }
 }
 
