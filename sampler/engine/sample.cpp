@@ -49,7 +49,7 @@ void resize(std::vector<float>& buffer, int64_t size, const char* failure) {
   }
 }
 
-int read_file(Sound& sound, int& rate, const std::string& path) {
+int read_file(Sound& sound, int& rate, const std::string& path, const Wanted& wanted) {
   std::error_code ignored;  // A pipe might never end.
   if (!std::filesystem::is_regular_file(path, ignored)) return PATCH_SAMPLE_INVALID;
   SF_INFO info{};
@@ -66,6 +66,7 @@ int read_file(Sound& sound, int& rate, const std::string& path) {
   std::vector<float>& values = sound.values;
   sf_count_t count = 0;
   do {
+    if (!wanted()) return PATCH_SAMPLE_INVALID;
     const size_t size = values.size();
     resize(values, size + PIECE, "Unable to allocate space for samples!");
     count = sf_read_float(file.get(), &values[size], PIECE);
@@ -104,7 +105,7 @@ int edge_frames(double ratio) {
 }
 
 /// The whole sound in so many frames.
-int convert(Sound& sound, int64_t frames) {
+int convert(Sound& sound, int64_t frames, const Wanted& wanted) {
   if (frames == sound.frames()) return 0;
   const int channels = sound.channels;
   const double ratio = static_cast<double>(frames) / static_cast<double>(sound.frames());
@@ -124,6 +125,7 @@ int convert(Sound& sound, int64_t frames) {
   std::vector<float> beyond(PIECE * channels);
   int64_t from = -edge;
   for (int64_t done = 0; !error && done < end;) {
+    if (!wanted()) return PATCH_SAMPLE_INVALID;
     const bool inside = from >= 0 && from + PIECE <= sound.frames();
     if (!inside) {
       for (int i = 0; i < PIECE * channels; ++i) {
@@ -146,11 +148,11 @@ int convert(Sound& sound, int64_t frames) {
 }
 
 /// Gives the sample these frames at that rate, in stereo and with its margins.
-int fill(Sample& sample, Sound& sound, int rate) {
+int fill(Sample& sample, Sound& sound, int rate, const Wanted& wanted) {
   if (sound.frames() == 0) return PATCH_SAMPLE_INVALID;
   const int64_t count = sample.count_at(rate);
   if (count > MOST_FRAMES) return PATCH_ALLOC_FAIL;
-  if (const int error = convert(sound, count); error != 0) return error;
+  if (const int error = convert(sound, count, wanted); error != 0) return error;
   std::vector<float> buffer;
   resize(buffer, 2 * (count + 2 * SAMPLE_MARGIN),
          "Couldn't malloc( ) output buffer, unable to convert to stereo");
@@ -175,22 +177,22 @@ int64_t Sample::count_at(int rate) const {
   return std::max<int64_t>(static_cast<int64_t>(exact_count(*this, rate)), 1);
 }
 
-int sample_load_file(Sample& sample, const std::string& path, int rate) try {
+int sample_load_file(Sample& sample, const std::string& path, int rate, const Wanted& wanted) try {
   Sound sound;
   Sample loaded{.filename = path};
-  if (const int error = read_file(sound, loaded.file_rate, path); error != 0) return error;
+  if (const int error = read_file(sound, loaded.file_rate, path, wanted); error != 0) return error;
   loaded.file_frames = sound.frames();
-  const int error = fill(loaded, sound, rate);
+  const int error = fill(loaded, sound, rate, wanted);
   if (error == 0) sample = std::move(loaded);
   return error;
 } catch (const std::exception&) {
   return PATCH_ALLOC_FAIL;
 }
 
-int sample_convert(Sample& sample, int rate) try {
+int sample_convert(Sample& sample, int rate, const Wanted& wanted) try {
   if (!sample.frames()) return PATCH_SAMPLE_INVALID;
   Sound sound{2, {sample.frames(), sample.frames() + 2 * sample.count}};
-  return fill(sample, sound, rate);
+  return fill(sample, sound, rate, wanted);
 } catch (const std::exception&) {
   return PATCH_ALLOC_FAIL;
 }
@@ -200,7 +202,8 @@ int sample_load_now(Sample& sample, const std::string& path,
   int error = 0, rate = 0;
   do {
     rate = ticks_get_samplerate();
-    const auto loader = std::async([&] { error = sample_load_file(sample, path, rate); });
+    const auto loader =
+        std::async([&] { error = sample_load_file(sample, path, rate, [] { return true; }); });
     using std::chrono::operator""ms;
     // Once for every file, so that what may happen then doesn't depend on who is faster.
     if (meanwhile) meanwhile();
@@ -232,15 +235,16 @@ std::shared_ptr<ComingSample> next(Loader& loader) {
   return nullptr;
 }
 
-void load(ComingSample& coming) {
-  Sample& sample = coming.sample;
-  coming.rate = ticks_get_samplerate();
-  coming.error = sample_load_file(sample, std::string(sample.filename), coming.rate);
-  if (coming.error != 0 && sample.frames()) coming.error = sample_convert(sample, coming.rate);
-  coming.done = true;
-}
-
 }  // namespace
+
+void sample_load(const std::shared_ptr<ComingSample>& coming) {
+  const Wanted wanted = [&coming] { return coming.use_count() > 1; };
+  Sample& sample = coming->sample;
+  const int rate = coming->rate = ticks_get_samplerate();
+  coming->error = sample_load_file(sample, std::string(sample.filename), rate, wanted);
+  if (coming->error != 0 && sample.frames()) coming->error = sample_convert(sample, rate, wanted);
+  coming->done = true;
+}
 
 std::shared_ptr<ComingSample> sample_load_later(Sample sample) {
   static const auto loader = std::make_shared<Loader>();
@@ -254,7 +258,7 @@ std::shared_ptr<ComingSample> sample_load_later(Sample sample) {
   if (loader->threads < std::max(std::thread::hardware_concurrency(), 1u)) {
     ++loader->threads;
     std::thread([loader = loader] {
-      while (const auto coming = next(*loader)) load(*coming);
+      while (const auto coming = next(*loader)) sample_load(coming);
     }).detach();
   }
   return coming;

@@ -32,20 +32,23 @@ struct Sample {
   int64_t count_at(int rate) const;
 };
 
+/// Whether anybody still waits for a sample. Whoever loads it asks often, and gives up when nobody
+/// does.
+using Wanted = std::function<bool()>;
+
 /// Reads a mono or stereo file and converts it to that rate. Answers 0, or PATCH_SAMPLE_INVALID or
 /// PATCH_ALLOC_FAIL, and then leaves the sample as it was. It takes its time, so load into a sample
 /// of your own and swap. Any thread.
-int sample_load_file(Sample& sample, const std::string& path, int rate);
+int sample_load_file(Sample& sample, const std::string& path, int rate, const Wanted& wanted);
 /// The same for the frames that it holds, when the file is gone.
-int sample_convert(Sample& sample, int rate);
+int sample_convert(Sample& sample, int rate, const Wanted& wanted);
 
 /// Loads a file at the engine's rate and answers as above. `meanwhile` is called, unless that is
 /// empty, at once and then every 10 ms until the file is there.
 int sample_load_now(Sample& sample, const std::string& path,
                     const std::function<void()>& meanwhile);
 
-/// A sample that is loaded beside everything else. Whoever wants it holds on to it; one that nobody
-/// holds any more isn't loaded.
+/// A sample that is loaded beside everything else. Whoever wants it holds on to it.
 struct ComingSample {
   std::atomic<bool> done = false;
   // The loader's own until then.
@@ -53,5 +56,8 @@ struct ComingSample {
   int error = 0;  // as above
   int rate = 0;   // the engine's, when it began
 };
-/// Loads the sample's file, or else converts the frames that it brings. Short files come first.
+/// Loads the sample's file, or else converts the frames that it brings. Gives up as soon as only
+/// the caller holds it.
+void sample_load(const std::shared_ptr<ComingSample>& coming);
+/// The same in another thread. Short files come first.
 std::shared_ptr<ComingSample> sample_load_later(Sample sample);

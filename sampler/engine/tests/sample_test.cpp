@@ -18,7 +18,7 @@ class SampleTest : public testing::Test {
   /// Answers what was said on standard error.
   std::string Load(const std::string& file, int expected, int rate = 44100) {
     testing::internal::CaptureStderr();
-    EXPECT_EQ(sample_load_file(sample_, file, rate), expected);
+    EXPECT_EQ(sample_load_file(sample_, file, rate, [] { return true; }), expected);
     return testing::internal::GetCapturedStderr();
   }
 
@@ -92,6 +92,28 @@ TEST_F(SampleTest, TakesWhatIsLeftOfADamagedFile) {
             "sample_load_file: Didn't read correct number of frames into memory... this is "
             "bad...\n");
   EXPECT_EQ(sample_.count, 10000);
+}
+
+TEST_F(SampleTest, IsGivenUpWhereverItIsNoLongerWanted) {
+  const std::string file = WriteSound(folder_.path("a.wav"), std::vector<float>(200'000));
+  int pieces = 0, asked = 0;
+  const auto load = [&] {
+    asked = 0;
+    return sample_load_file(sample_, file, 48000, [&] { return asked++ < pieces; });
+  };
+  for (; load() != 0; ++pieces) {
+    ASSERT_EQ(asked, pieces + 1);
+    ASSERT_EQ(sample_.count, 0);
+  }
+  EXPECT_GT(pieces, 10);  // a few to read it, and as many to convert it
+
+  const auto coming = std::make_shared<ComingSample>();
+  coming->sample.filename = file;
+  sample_load(coming);
+  EXPECT_EQ(coming->sample.count, 0);
+  const auto user = coming;
+  sample_load(coming);
+  EXPECT_EQ(coming->sample.count, 100'000);
 }
 
 TEST_F(SampleTest, HoldsOnlyNumbers) {
