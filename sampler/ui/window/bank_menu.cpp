@@ -1,5 +1,7 @@
 #include <gtk/gtk.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <filesystem>
 #include <string>
@@ -115,7 +117,10 @@ void bank_menu_name_missing() {
   for (const int id : patch_dump()) {
     int state = 0;
     const std::string file = patch_get_sample_name(id, &state);
-    if (state < 0) names += display_name(file) + " (" + patch_strerror(state) + ")\n";
+    if (state >= 0) continue;
+    const bool is_there = access(file.c_str(), R_OK) == 0;
+    const char* const reason = is_there ? patch_strerror(state) : g_strerror(errno);
+    names += display_name(file) + " (" + reason + ")\n";
   }
   if (names.empty()) return;
   GtkWidget* const box = gtk_dialog_new_with_buttons("Missing Samples", GTK_WINDOW(window),

@@ -139,7 +139,7 @@ TEST_F(Window, ABankNamesItsMissingSamples) {
       folder_.write("a.beef", "<beef><patch><file>/gone/a.wav</file></patch><patch><file>" +
                                   Sound("b.wav") + "</file></patch></beef>");
   InGtk([&] { gui_read_bank(bank.c_str()); });
-  Find("/gone/a.wav (specified sample is invalid)\n");
+  Find("/gone/a.wav (No such file or directory)\n");
   Click(Find("Close"));
   Find("a.wav (missing)");
   Click(Find("PatchList"), 20, 40);
