@@ -36,6 +36,14 @@ float DefaultFromBounds(const OPERATOR::PARAMETER_INFO& info, bool is_rate) {
   return is_rate ? kUsualRate : 1;
 }
 
+/// Whether it is a long way between two values of a control. Frequencies are heard as ratios.
+bool IsFar(float a, float b, const OPERATOR::PARAMETER_INFO& info) {
+  const auto [lower, upper] = std::minmax(a, b);
+  const bool has_range = info.bounded_below && info.bounded_above;
+  return (has_range && upper - lower > (info.upper_bound - info.lower_bound) / 4) ||
+         (lower >= 0 && upper > 2 * lower);
+}
+
 }  // namespace
 
 EFFECT_LADSPA::EFFECT_LADSPA(const LADSPA_Descriptor* descriptor)
@@ -61,7 +69,7 @@ void EFFECT_LADSPA::scan_ports() {
     parameter_infos_.push_back(describe_port(port));
     const PARAMETER_INFO& info = parameter_infos_.back();
     parameter_values_.push_back(info.default_value);
-    glides_.push_back({LADSPA_IS_PORT_INPUT(kind) && !info.toggled && !info.integer});
+    glides_.push_back({!LADSPA_IS_PORT_INPUT(kind), !info.toggled && !info.integer});
     if (parameter_values_.size() > 1) parameter_names_ += ',';
     parameter_names_ += hxu_escape_argument(info.description);
   }
@@ -121,9 +129,10 @@ OPERATOR::PARAMETER_INFO EFFECT_LADSPA::describe_port(unsigned long port) const 
 
 void EFFECT_LADSPA::set_parameter(int param, float value) {
   if (param < 1 || param > static_cast<int>(parameter_values_.size())) return;
+  const bool is_new = value != get_parameter(param);  // controllers set one in each period
   parameter_values_[param - 1] = value;
   glides_[param - 1].steps = 0;
-  if (has_failed_ || is_fragile_) restart();
+  if (is_new && (state_ >= STATE::FAILED || is_fragile_)) restart();
 }
 
 float EFFECT_LADSPA::get_parameter(int param) const {
@@ -135,11 +144,12 @@ float EFFECT_LADSPA::get_parameter(int param) const {
 void EFFECT_LADSPA::glide_parameter(int param, float value) {
   const bool exists = param >= 1 && param <= static_cast<int>(glides_.size());
   if (!exists || value == get_parameter(param)) return;
-  if (!is_heard_ || is_fragile_) return set_parameter(param, value);
-  has_moved_ = true;
   GLIDE& glide = glides_[param - 1];
-  const bool was_rising = std::exchange(glide.is_rising, value > get_parameter(param));
-  limiter_.expect_burst(glide.is_rising != was_rising);
+  if (glide.is_meter) return;  // the window sends all values with each one
+  const bool is_heard = state_ == STATE::PLAYS || state_ == STATE::MOVED;
+  if (!is_heard || is_fragile_) return set_parameter(param, value);
+  state_ = STATE::MOVED;
+  limiter_.expect_burst(is_drawn_to_and_fro(param, value));
   if (!glide.is_possible) return set_parameter(param, value);
   const float start = parameter_values_[param - 1];
   const bool is_ratio = start * value > 0;  // frequencies are heard as ratios
@@ -147,6 +157,21 @@ void EFFECT_LADSPA::glide_parameter(int param, float value) {
   glide.steps = std::max(samples_per_second() / 10 / kGlideStep, 1);
   glide.factor = is_ratio ? std::pow(value / start, 1.0f / glide.steps) : 1;
   glide.summand = is_ratio ? 0 : (value - start) / glide.steps;
+}
+
+bool EFFECT_LADSPA::is_drawn_to_and_fro(int param, float value) {
+  if (limiter_.is_at_rest())
+    for (size_t n = 0; n < glides_.size(); ++n)
+      glides_[n].drawn = {get_parameter(n + 1), get_parameter(n + 1)};
+  const PARAMETER_INFO& info = parameter_infos_[param - 1];
+  auto& [back, front, goes_back] = glides_[param - 1].drawn;
+  const float known = std::clamp(value, std::min(back, front), std::max(back, front));
+  goes_back = !IsFar(known, value, info) && (goes_back || IsFar(front, value, info));
+  if (!goes_back && value != known) {
+    if (known == back) back = front;
+    front = value;
+  }
+  return std::ranges::any_of(glides_, [](const GLIDE& each) { return each.drawn.goes_back; });
 }
 
 bool EFFECT_LADSPA::move_controls() {
@@ -192,14 +217,21 @@ void EFFECT_LADSPA::release() {
 void EFFECT_LADSPA::create_instances() {
   const bool is_one_for_all = audio_inputs_ > 1 || audio_outputs_ > 1;
   const int count = channels() > 0 && is_one_for_all ? 1 : channels();
-  instances_ = instantiate(count);
-  if (static_cast<int>(instances_.size()) < count) {
-    Log(VMR_LOGGER::ERROR, "Unable to start LADSPA plugin \"", name_,
-        "\"; audio passes it unchanged.");
-    return;
+  while (static_cast<int>(instances_.size()) < count) {
+    LADSPA_Handle instance = descriptor_->instantiate(descriptor_, samples_per_second());
+    if (!instance) {
+      Log(VMR_LOGGER::ERROR, "Unable to start LADSPA plugin \"", name_,
+          "\"; audio passes it unchanged.");
+      for (LADSPA_Handle each : instances_) descriptor_->cleanup(each);
+      instances_.clear();
+      return;
+    }
+    instances_.push_back(instance);
+    float* value = parameter_values_.data();
+    for (unsigned long port = 0; port < descriptor_->PortCount; ++port)
+      if (LADSPA_IS_PORT_CONTROL(descriptor_->PortDescriptors[port]))
+        descriptor_->connect_port(instance, port, value++);
   }
-  if (!descriptor_->activate)
-    for (auto& spares : spares_) spares = instantiate(count);
   limiter_ = BURST_LIMITER(samples_per_second());
   connected_channels_.reserve(sbuf_repp->buffer.size());
   connect_audio_ports();
@@ -209,36 +241,14 @@ void EFFECT_LADSPA::create_instances() {
   activate();
 }
 
-std::vector<LADSPA_Handle> EFFECT_LADSPA::instantiate(int count) {
-  std::vector<LADSPA_Handle> instances;
-  while (static_cast<int>(instances.size()) < count) {
-    LADSPA_Handle instance = descriptor_->instantiate(descriptor_, samples_per_second());
-    if (!instance) {
-      clean_up(instances);
-      break;
-    }
-    instances.push_back(instance);
-    float* value = parameter_values_.data();
-    for (unsigned long port = 0; port < descriptor_->PortCount; ++port)
-      if (LADSPA_IS_PORT_CONTROL(descriptor_->PortDescriptors[port]))
-        descriptor_->connect_port(instance, port, value++);
-  }
-  return instances;
-}
-
-void EFFECT_LADSPA::clean_up(std::vector<LADSPA_Handle>& instances) {
-  for (LADSPA_Handle instance : instances) descriptor_->cleanup(instance);
-  instances.clear();
-}
-
 void EFFECT_LADSPA::end_instances() {
   deactivate();
-  clean_up(instances_);
-  for (auto& spares : spares_) clean_up(spares);
+  for (LADSPA_Handle instance : instances_) descriptor_->cleanup(instance);
+  instances_.clear();
 }
 
 void EFFECT_LADSPA::activate() {
-  has_failed_ = has_crashed_ = is_heard_ = has_moved_ = false;
+  state_ = STATE::STARTED;
   for (size_t n = 0; n < glides_.size(); ++n)
     if (std::exchange(glides_[n].steps, 0) > 0) parameter_values_[n] = glides_[n].target;
   if (!descriptor_->activate) return;
@@ -252,11 +262,6 @@ void EFFECT_LADSPA::deactivate() {
 
 void EFFECT_LADSPA::restart() {
   deactivate();
-  if (auto& spares = spares_[next_spares_]; !spares.empty()) {
-    std::swap(instances_, spares);
-    next_spares_ = (next_spares_ + 1) % spares_.size();
-    connected_channels_.clear();  // until process(): now there may be no buffer
-  }
   activate();
 }
 
@@ -290,33 +295,35 @@ bool EFFECT_LADSPA::is_connected() const {
 }
 
 void EFFECT_LADSPA::run(int samples) {
+  if (state_ == STATE::CRASHED) return;
   // An instance without a channel would work on its own output again and again.
   const int count = std::min(static_cast<int>(instances_.size()), sbuf_repp->number_of_channels());
   guard_.WatchTime();
-  has_crashed_ = !guard_.Run([&] {
+  const bool is_good = guard_.Run([&] {
     for (int n = 0; n < count; ++n) descriptor_->run(instances_[n], samples);
   });
-  if (!has_crashed_) return;
+  if (is_good) return;
   is_fragile_ = true;
-  if (has_moved_) return;  // it gets one more try
+  if (std::exchange(state_, STATE::CRASHED) == STATE::MOVED) return;  // it gets one more try
   Log(VMR_LOGGER::ERROR, "LADSPA plugin \"", name_,
       "\" can't compute with these values; it is silent until one is set.");
 }
 
 void EFFECT_LADSPA::process() {
+  const bool may_try_again = state_ == STATE::MOVED;
   if (!is_connected()) connect_audio_ports();
   limiter_.hear_input(*sbuf_repp);
   const int length = sbuf_repp->length_in_samples();
   int done = 0;
-  while (done < length && !has_crashed_ && move_controls()) {
+  while (done < length && move_controls()) {
     const int step = std::min(kGlideStep, length - done);
     run(step);
     done += step;
     connect_audio_ports(done);
   }
-  if (done < length && !has_crashed_) run(length - done);
+  if (done < length) run(length - done);
   if (done > 0) connect_audio_ports();
-  if (has_crashed_) {
+  if (state_ == STATE::CRASHED) {
     const int outputs = audio_outputs_ * static_cast<int>(instances_.size());
     for (int c = 0; c < std::min(outputs, sbuf_repp->number_of_channels()); ++c)
       std::ranges::fill(samples(c), 0.0f);
@@ -329,8 +336,8 @@ void EFFECT_LADSPA::process() {
       replaced |= finite != sample;
       sample = finite;
     }
-  if (replaced) has_failed_ = true;
+  if (replaced) state_ = std::max(state_, STATE::FAILED);
   limiter_.limit_output(*sbuf_repp);
-  is_heard_ = !has_failed_ && !has_crashed_;
-  if (!is_heard_ && has_moved_) restart();
+  if (state_ == STATE::STARTED) state_ = STATE::PLAYS;
+  if (state_ >= STATE::FAILED && may_try_again) restart();
 }

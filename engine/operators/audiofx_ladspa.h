@@ -2,7 +2,6 @@
 
 #include <ladspa.h>
 
-#include <array>
 #include <string>
 #include <vector>
 
@@ -40,22 +39,33 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   void process() override;
 
  private:
+  /// Where a hand has been with a control since it began to draw.
+  struct DRAWN {
+    float back, front;       ///< all between these; `front` came last
+    bool goes_back = false;  ///< far from `front`, and since then not far beyond either end
+  };
   /// The way of a control port to its new value.
   struct GLIDE {
-    bool is_possible;  ///< an input with continuous values
+    bool is_meter;     ///< the plug-in's own value
+    bool is_possible;  ///< there are values between
     float target = 0;
     float factor = 1, summand = 0;  ///< for each step
     int steps = 0;                  ///< that are left
-    bool is_rising = false;
+    DRAWN drawn = {};
+  };
+
+  enum class STATE {
+    STARTED,  ///< nothing was heard yet: values may jump
+    PLAYS,
+    MOVED,    ///< plays, and a value was set by hand: where it fails now, it gets one more try
+    FAILED,   ///< made what isn't a number, and may keep it: the next value starts it anew
+    CRASHED,  ///< divided by zero or the like, or came to no end: until then it doesn't run
   };
 
   void scan_ports();
   PARAMETER_INFO describe_port(unsigned long port) const;
   void create_instances();
   void end_instances();
-  /// Answers none when one can't be made.
-  std::vector<LADSPA_Handle> instantiate(int count);
-  void clean_up(std::vector<LADSPA_Handle>& instances);
   /// Starts all instances from silence.
   void activate();
   void deactivate();
@@ -63,6 +73,9 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   /// To what the buffer holds from sample `start` on.
   void connect_audio_ports(int start = 0);
   bool is_connected() const;
+  /// Whether a hand that sets this value draws a control back and forth. Small steps back don't
+  /// count: who turns a gain by ear wants to hear it.
+  bool is_drawn_to_and_fro(int param, float value);
   /// Goes one step with each control that is on its way. Answers whether there was one.
   bool move_controls();
   void run(int samples);
@@ -77,20 +90,9 @@ class EFFECT_LADSPA : public EFFECT_BASE {
 
   SAMPLE_BUFFER* bound_buffer_ = nullptr;
   std::vector<LADSPA_Handle> instances_;
-  /// A plug-in without activate() starts from silence only as a new instance.
-  std::array<std::vector<LADSPA_Handle>, 3> spares_;
-  size_t next_spares_ = 0;
-  /// It made what isn't a number, and may keep it for good: the next value starts it anew.
-  bool has_failed_ = false;
-  /// It divided by zero or the like, or came to no end. It doesn't run until it starts anew.
-  bool has_crashed_ = false;
-  /// It did so once. What it remembers may not fit the next value: each one starts it anew.
+  STATE state_ = STATE::STARTED;
+  /// It has crashed once. What it remembers may not fit the next value: each one starts it anew.
   bool is_fragile_ = false;
-  /// It has worked since it started: only then a value that jumps can make it burst.
-  bool is_heard_ = false;
-  /// A value was set by hand since it started. Where it fails then, it may have met a value on the
-  /// way that it can't stand, or its memory doesn't fit the new one: it gets one more try.
-  bool has_moved_ = false;
   BURST_LIMITER limiter_;
   const SignalGuard<SIGFPE> guard_;
   /// The channels that the audio ports are connected to.

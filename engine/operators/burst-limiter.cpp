@@ -37,11 +37,13 @@ float LoudestSample(const SAMPLE_BUFFER& sound) {
 
 }  // namespace
 
-void BURST_LIMITER::expect_burst(bool turns_back) {
-  if (turns_back && seconds_held_ < kSecondsToSettle) is_drawn_to_and_fro_ = true;
+void BURST_LIMITER::expect_burst(bool is_drawn_to_and_fro) {
+  is_drawn_to_and_fro_ = is_drawn_to_and_fro;
   seconds_held_ = 0;
   limit_ = std::min(limit_, std::max(kHeadroom * loudness_, kLowestLimit));
 }
+
+bool BURST_LIMITER::is_at_rest() const { return seconds_held_ >= kSecondsToSettle; }
 
 void BURST_LIMITER::hear_input(const SAMPLE_BUFFER& sound) {
   if (limit_ < kNone) input_ = LoudestSample(sound);
@@ -57,7 +59,7 @@ void BURST_LIMITER::limit_output(SAMPLE_BUFFER& sound) {
   }
   loudness_ = std::max(output, loudness_ * std::exp2(-seconds / kSecondsToForget));
   seconds_held_ += seconds;
-  if (seconds_held_ >= kSecondsToSettle) is_drawn_to_and_fro_ = false;
+  if (is_at_rest()) is_drawn_to_and_fro_ = false;
   if (!is_drawn_to_and_fro_) limit_ *= std::exp2(seconds / kSecondsToRise);
   if (limit_ > kHighestLimit) limit_ = kNone;
 }

@@ -11,8 +11,10 @@ class BURST_LIMITER {
  public:
   explicit BURST_LIMITER(int rate = 48000) : rate_(rate) {}
 
-  /// A value was set by hand, and went another way than the last time.
-  void expect_burst(bool turns_back);
+  /// A value was set by hand.
+  void expect_burst(bool is_drawn_to_and_fro);
+  /// Whether no value is being drawn.
+  bool is_at_rest() const;
 
   /// For each period, with what goes into the effect and then with what has come out.
   void hear_input(const SAMPLE_BUFFER& sound);
@@ -27,6 +29,6 @@ class BURST_LIMITER {
   float input_ = 0;     ///< the loudest sample that goes in, while there is a limit
   float loudness_ = 0;  ///< the loudest sample that has come out lately
   float limit_ = kNone, gain_ = 1;
-  float seconds_held_ = 0;  ///< since a value was set
+  float seconds_held_ = kNone;  ///< since a value was set
   bool is_drawn_to_and_fro_ = false;
 };

@@ -4,12 +4,18 @@
 #include <gmock/gmock.h>
 #include <immintrin.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <memory>
+#include <random>
 #include <set>
+#include <span>
+#include <stdexcept>
 
 #include "base/vmr-error.h"
+#include "basics/denormals.h"
 
 using testing::ElementsAre;
 
@@ -65,6 +71,25 @@ struct Plugin : LADSPA_Descriptor {
   std::vector<const char*> names;
   std::vector<LADSPA_PortRangeHint> hints;
 };
+
+/// Plays so many hundredths of a second, at 48000 Hz. Answers the loudest sample.
+float Play(EFFECT_LADSPA& effect, SAMPLE_BUFFER& buffer, int periods,
+           const std::function<float()>& next_sample) {
+  float loudest = 0;
+  const std::span samples(buffer.buffer[0].get(), buffer.length_in_samples());
+  while (periods-- > 0) {
+    std::ranges::generate(samples, next_sample);
+    effect.process();
+    for (const float sample : samples) loudest = std::max(loudest, std::fabs(sample));
+  }
+  return loudest;
+}
+
+LADSPA_Descriptor_Function Installed(const std::string& name) {
+  void* library = dlopen(("/usr/lib/ladspa/" + name).c_str(), RTLD_NOW);
+  if (!library) throw std::runtime_error(dlerror());
+  return reinterpret_cast<LADSPA_Descriptor_Function>(dlsym(library, "ladspa_descriptor"));
+}
 
 /// As the processor does it: a sanitizer would catch the division itself.
 void DivideByZero() {
@@ -175,10 +200,11 @@ TEST(Ladspa, AFaultSilencesOnlyThePluginUntilAValueIsSet) {
     return std::array{buffer.buffer[0][0], buffer.buffer[1][0], buffer.buffer[2][0]};
   };
   const unsigned float_mode = _mm_getcsr();
-  _mm_setcsr(float_mode | 0x8040);  // as the engine does
+  FlushDenormals();  // as the engine does
   for (const float divisor : {0, 0, -1}) {
     effect.set_parameter(1, divisor);
     EXPECT_THAT(process(), ElementsAre(0, 0, 0.25f));
+    effect.set_parameter(1, divisor);  // as controllers do in each period
     EXPECT_THAT(process(), ElementsAre(0, 0, 0.25f));
     EXPECT_EQ(_mm_getcsr() & 0x8040, 0x8040) << "denormals count as zero";
     effect.set_parameter(1, 2);
@@ -246,30 +272,22 @@ TEST(Ladspa, PlaysOnBehindAValueThatItCantStand) {
     for (unsigned long n = 0; n < samples; ++n) ports[1][n] = *ports[2] + memory;
   };
   constexpr int kLength = 480;
-  for (const bool can_start_anew : {true, false}) {
-    SCOPED_TRACE(can_start_anew);
-    auto buffer = std::make_unique<SAMPLE_BUFFER>(kLength, 1);
-    if (!can_start_anew) plugin.activate = plugin.deactivate = nullptr;
-    EFFECT_LADSPA effect(&plugin);
-    effect.set_samples_per_second(48000);
-    effect.set_parameter(1, 0.25f);
-    effect.init(buffer.get());
-    const auto play = [&] {
-      for (int period = 0; period < 20; ++period) effect.process();
-      return buffer->buffer[0][kLength - 1];
-    };
-    EXPECT_EQ(play(), 0.25f);
-    effect.glide_parameter(1, 0.75f);
-    EXPECT_EQ(play(), 0.75f);
-    effect.glide_parameter(1, 0.5f);
-    EXPECT_EQ(play(), 0);
-    effect.release();  // the song has ended
-    buffer.reset();
-    effect.set_parameter(1, 0.25f);
-    buffer = std::make_unique<SAMPLE_BUFFER>(kLength, 1);
-    effect.init(buffer.get());
-    EXPECT_EQ(play(), 0.25f);
-  }
+  SAMPLE_BUFFER buffer(kLength, 1);
+  EFFECT_LADSPA effect(&plugin);
+  effect.set_samples_per_second(48000);
+  effect.set_parameter(1, 0.25f);
+  effect.init(&buffer);
+  const auto play = [&] {
+    for (int period = 0; period < 20; ++period) effect.process();
+    return buffer.buffer[0][kLength - 1];
+  };
+  EXPECT_EQ(play(), 0.25f);
+  effect.glide_parameter(1, 0.75f);
+  EXPECT_EQ(play(), 0.75f);
+  effect.glide_parameter(1, 0.5f);
+  EXPECT_EQ(play(), 0);
+  effect.glide_parameter(1, 0.25f);
+  EXPECT_EQ(play(), 0.25f);
 }
 
 TEST(Ladspa, PlaysOnWhenItsMemoryLetItComeToNoEnd) {
@@ -306,22 +324,14 @@ TEST(Ladspa, ABurstIsHeldUntilItIsMeant) {
     for (unsigned long n = 0; n < samples; ++n) ports[1][n] = ports[0][n] * *ports[2];
     ports[1][0] += *ports[3];
   };
-  constexpr int kLength = 480;
-  SAMPLE_BUFFER buffer(kLength, 1);
+  SAMPLE_BUFFER buffer(480, 1);
   EFFECT_LADSPA effect(&plugin);
   effect.set_samples_per_second(48000);
   effect.set_parameter(2, 0);
   effect.init(&buffer);
   float input = 0.25f;
-  /// Answers the loudest sample of so many hundredths of a second.
   const auto play = [&](int periods) {
-    float loudest = 0;
-    for (int period = 0; period < periods; ++period) {
-      for (int n = 0; n < kLength; ++n) buffer.buffer[0][n] = n % 2 ? input : -input;
-      effect.process();
-      for (int n = 0; n < kLength; ++n) loudest = std::max(loudest, std::fabs(buffer.buffer[0][n]));
-    }
-    return loudest;
+    return Play(effect, buffer, periods, [&] { return input = -input; });
   };
   effect.set_parameter(1, 2);
   EXPECT_EQ(play(10), 0.5f);
@@ -350,6 +360,73 @@ TEST(Ladspa, ABurstIsHeldUntilItIsMeant) {
   play(10);
   input = 0.25f;
   EXPECT_EQ(play(1), 4) << "the first note after a rest";
+}
+
+TEST(Ladspa, AGainIsHeardWhileItIsTurnedByEar) {
+  constexpr int kBounded = LADSPA_HINT_BOUNDED_BELOW | LADSPA_HINT_BOUNDED_ABOVE;
+  Plugin plugin({kAudioIn, kAudioOut, kControl, kMeter}, {"in", "out", "gain (dB)", "level"},
+                {{}, {}, {kBounded, -24, 24}, {}});
+  plugin.run = [](LADSPA_Handle handle, unsigned long samples) {
+    const auto& ports = static_cast<Instance*>(handle)->ports;
+    const float factor = std::pow(10.0f, *ports[2] / 20);
+    for (unsigned long n = 0; n < samples; ++n) ports[1][n] = ports[0][n] * factor;
+    *ports[3] = factor;
+  };
+  SAMPLE_BUFFER buffer(480, 1);
+  EFFECT_LADSPA effect(&plugin);
+  effect.set_samples_per_second(48000);
+  effect.init(&buffer);
+  float input = 0.01f;
+  const auto play = [&](int periods) {
+    return Play(effect, buffer, periods, [&] { return input; });
+  };
+  for (const float gain : {24, 12, 0}) {
+    effect.glide_parameter(1, gain);
+    play(50);
+  }
+  input = 0.25f;
+  int gain = 0;
+  for (int turn = 0; turn < 55; ++turn) {
+    gain += turn % 5 < 3 ? 1 : -1;
+    effect.glide_parameter(1, gain);
+    play(10);
+    EXPECT_FLOAT_EQ(play(1), 0.25f * std::pow(10.0f, gain / 20.0f)) << turn;
+  }
+
+  input = 0.01f;
+  play(1000);
+  effect.glide_parameter(2, 0);  // the window sends all values back
+  input = 0.25f;
+  EXPECT_FLOAT_EQ(play(1), 0.25f * std::pow(10.0f, gain / 20.0f));
+
+  effect.glide_parameter(1, -12);
+  play(1000);
+  float loudest = 0;
+  for (int turn = 0; turn < 50; ++turn) {
+    effect.glide_parameter(1, turn % 2 ? -12 : 12);
+    loudest = std::max(loudest, play(10));
+  }
+  EXPECT_LT(loudest, 0.6f) << "drawn to and fro";
+}
+
+/// It rings where the frequency passes.
+TEST(Ladspa, AFilterThatIsDrawnToAndFroDoesntGetLouder) {
+  SAMPLE_BUFFER buffer(480, 1);
+  EFFECT_LADSPA filter(Installed("svf_1214.so")(0));
+  filter.set_samples_per_second(48000);
+  const float low_pass = 1, frequency = 30, q = 0.95f, resonance = 0.95f;
+  int param = 0;
+  for (const float value : {low_pass, frequency, q, resonance})
+    filter.set_parameter(++param, value);
+  filter.init(&buffer);
+  std::minstd_rand random;
+  std::uniform_real_distribution<float> noise(-0.25f, 0.25f);
+  float loudest = 0;
+  for (int turn = 0; turn < 50; ++turn) {
+    loudest = std::max(loudest, Play(filter, buffer, 10, [&] { return noise(random); }));
+    filter.glide_parameter(2, turn % 2 ? 30 : 1200);
+  }
+  EXPECT_LT(loudest, 0.5f);
 }
 
 TEST(Ladspa, PassesAudioWhenThePluginDoesNotStart) {
@@ -411,10 +488,7 @@ TEST(Ladspa, DescribesControls) {
 
 /// Plug-ins as they are installed.
 TEST(Ladspa, RunsInstalledPlugins) {
-  void* library = dlopen("/usr/lib/ladspa/amp.so", RTLD_NOW);
-  ASSERT_TRUE(library) << dlerror();
-  const auto descriptors =
-      reinterpret_cast<LADSPA_Descriptor_Function>(dlsym(library, "ladspa_descriptor"));
+  const LADSPA_Descriptor_Function descriptors = Installed("amp.so");
   for (int n = 0; const LADSPA_Descriptor* descriptor = descriptors(n); ++n) {
     SAMPLE_BUFFER buffer(512, 2);
     EFFECT_LADSPA amplifier(descriptor);
