@@ -4,8 +4,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <utility>
-#include <vector>
 
 #include "tools/common/program.h"
 
@@ -45,33 +43,40 @@ void MidiInput::midi_callback() {
   int result;
   while ((result = snd_seq_event_input(sequencer_.get(), &event)) >= 0) pass_on(*event);
   // The sequencer's queue was full, and what it has lost may be the end of a note.
-  if (result == -ENOSPC) end_all_notes();
+  if (result == -ENOSPC) end_notes(held_notes_.EndAll());
 }
 
 void MidiInput::pass_on(snd_seq_event_t event) {
   // Whoever pulls out a keyboard may be holding keys.
-  if (event.type == SND_SEQ_EVENT_PORT_UNSUBSCRIBED) return end_all_notes();
+  if (event.type == SND_SEQ_EVENT_PORT_UNSUBSCRIBED) {
+    const snd_seq_addr_t& left = event.data.connect.sender;
+    return end_notes(held_notes_.Leave({left.client, left.port}));
+  }
   if (!snd_seq_ev_is_channel_type(&event)) return;
   if (event.type == SND_SEQ_EVENT_NOTEON && event.data.note.velocity == 0) {
     event.type = SND_SEQ_EVENT_NOTEOFF;
   }
   const bool is_new = event.type == SND_SEQ_EVENT_NOTEON || event.type == SND_SEQ_EVENT_NOTE;
+  const HeldNotes::Note note = {event.data.note.channel, event.data.note.note};
   catch_up();
   const bool has_room = waiting_.empty() && events_.add({event, Clock::now()});
   if (!is_new) {
     if (!has_room) waiting_[subject(event)] = event;
-    ends_.erase(subject(event));
+    if (event.type == SND_SEQ_EVENT_NOTEOFF) held_notes_.End(note);
   } else if (has_room) {
-    event.type = SND_SEQ_EVENT_NOTEOFF;
-    ends_[subject(event)] = event;
+    held_notes_.Begin({event.source.client, event.source.port}, note);
   } else {
     try_print(STDERR_FILENO, "%s: Warning: MIDI event buffer overflow! ignoring incoming event\n",
               program_invocation_short_name);
   }
 }
 
-void MidiInput::end_all_notes() {
-  for (const auto& [note, end] : std::exchange(ends_, {})) pass_on(end);
+void MidiInput::end_notes(const std::vector<HeldNotes::Note>& notes) {
+  for (const auto& [channel, key] : notes) {
+    snd_seq_event_t end = {};
+    snd_seq_ev_set_noteoff(&end, channel, key, 0);
+    pass_on(end);
+  }
 }
 
 void MidiInput::catch_up() {

@@ -6,7 +6,9 @@
 #include <memory>
 #include <thread>
 #include <tuple>
+#include <vector>
 
+#include "basics/held_notes.h"
 #include "tools/rackhold/event_queue.h"
 
 /// Reads MIDI from a port of its own in the ALSA sequencer, in a thread of its own. While the audio
@@ -21,7 +23,7 @@ class MidiInput {
   void run(const std::stop_token& stop);
   void midi_callback();
   void pass_on(snd_seq_event_t event);
-  void end_all_notes();
+  void end_notes(const std::vector<HeldNotes::Note>& notes);
   /// Passes on what waits, as far as there is room.
   void catch_up();
 
@@ -35,6 +37,6 @@ class MidiInput {
   std::unique_ptr<snd_seq_t, Closer> sequencer_;
   EventQueue& events_;
   std::map<Subject, snd_seq_event_t> waiting_;  ///< found the queue full; the last of each subject
-  std::map<Subject, snd_seq_event_t> ends_;     ///< of the notes that sound
+  HeldNotes held_notes_;
   std::jthread thread_;
 };

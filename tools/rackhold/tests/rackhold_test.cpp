@@ -246,16 +246,18 @@ TEST(Rack, OnlyThePluginThatFailsIsSilent) {
 
 TEST(Rack, NotesEndThoughMidiWasLost) {
   Plugins plugins;
-  Rack rack({&plugins.find(SynthPath())}, 48000, "");
-  const auto plays = [&rack] {
+  const host_plugin_t& synth = plugins.find(SynthPath());
+  Rack rack({&synth, &synth}, 48000, "");
+  const auto hears = [&rack](int channel) {
     const float in = 0;
-    float out = 0;
-    const float* const inputs[] = {&in};
-    float* const outputs[] = {&out};
+    float sound[] = {0, 0};
+    const float* const inputs[] = {&in, &in};
+    float* const outputs[] = {&sound[0], &sound[1]};
     rack.run(1, inputs, outputs);
-    return out != 0;
+    return sound[channel] != 0;
   };
-  const auto is_silent = [&] { return !plays(); };
+  const auto plays = [&] { return hears(0); };
+  const auto is_silent = [&] { return !hears(0); };
   const MidiInput midi("Rack", rack.sequencer_events);
   std::optional<Keyboard> keyboard("Rack");
 
@@ -278,6 +280,12 @@ TEST(Rack, NotesEndThoughMidiWasLost) {
 
   keyboard->Press(62, 100);
   ASSERT_TRUE(WaitFor(plays));
+  std::optional<Keyboard> other("Rack");
+  other->Press(62, 100, 1);
+  ASSERT_TRUE(WaitFor([&] { return hears(1); }));
+  other.reset();
+  EXPECT_TRUE(WaitFor([&] { return !hears(1); }));
+  EXPECT_TRUE(plays()) << "a key that somebody else holds";
   keyboard.reset();
   EXPECT_TRUE(WaitFor(is_silent));
 }
