@@ -45,14 +45,14 @@ void Rack::run(jack_nframes_t nframes, const float* const* inputs, float* const*
   if (news) wake_up();
   guard_.WatchTime();
   // Each group goes from copy to copy while its sound is in the cache.
-  for (size_t first = 0, end; first < instances.size(); first = end) {
+  for (Iterator first = instances.begin(), end; first != instances.end(); first = end) {
     end = group_end(first);
-    for (size_t i = first; i < end; ++i) {
-      for (auto& input : instances[i].inputs) std::copy_n(*inputs++, nframes, input.data());
+    for (Iterator each = first; each != end; ++each) {
+      for (auto& input : each->inputs) std::copy_n(*inputs++, nframes, input.data());
     }
-    const bool plays = try_group(first, end - first, nframes);
-    for (size_t i = first; i < end; ++i) {
-      for (auto& output : instances[i].outputs) {
+    const bool plays = try_group(*first, end - first, nframes);
+    for (Iterator each = first; each != end; ++each) {
+      for (auto& output : each->outputs) {
         if (!plays) std::fill_n(output.data(), nframes, 0.0f);
         std::copy_n(output.data(), nframes, *outputs++);
       }
@@ -90,46 +90,46 @@ host_instance_t* Rack::receiver(const snd_seq_event_t& event) const {
   return note.channel < channel2instance_.size() ? channel2instance_[note.channel] : nullptr;
 }
 
-size_t Rack::group_end(size_t first) const {
-  size_t end = first + 1;
-  const host_plugin_t& plugin = instances[first].plugin;
+Rack::Iterator Rack::group_end(Iterator first) {
+  const host_plugin_t& plugin = first->plugin;
+  Iterator end = first + 1;
   if (plugin.descriptor.run_multiple_synths) {
-    while (end < instances.size() && &instances[end].plugin == &plugin) ++end;
+    while (end != instances.end() && &end->plugin == &plugin) ++end;
   }
   return end;
 }
 
-bool Rack::try_group(size_t first, size_t count, jack_nframes_t nframes) {
-  host_instance_t& instance = instances[first];
-  if (instance.is_endless) return false;
+bool Rack::try_group(host_instance_t& first, size_t count, jack_nframes_t nframes) {
+  if (first.is_endless) return false;
   const bool plays = guard_.Run([&] { run_group(first, count, nframes); });
   if (plays) {
-    instance.fails = false;
+    first.fails = false;
     return true;
   }
-  instance.is_endless = guard_.WasEndless();
-  if (instance.is_endless || !instance.fails) {
+  first.is_endless = guard_.WasEndless();
+  if (first.is_endless || !first.fails) {
     report(
         [](int channel, int is_endless) {
           say(stderr, "Error: the plugin on channel %d %s\n", channel,
               is_endless ? "computes for ever; it is silent from now on"
                          : "can't compute with these values; it is silent meanwhile");
         },
-        instance.channel, instance.is_endless);
+        first.channel, first.is_endless);
   }
-  instance.fails = true;
+  first.fails = true;
   return false;
 }
 
-void Rack::run_group(size_t first, size_t count, jack_nframes_t nframes) {
-  const DSSI_Descriptor& dssi = instances[first].plugin.descriptor;
+void Rack::run_group(const host_instance_t& first, size_t count, jack_nframes_t nframes) {
+  const DSSI_Descriptor& dssi = first.plugin.descriptor;
+  const int number = first.number;
   if (dssi.run_multiple_synths) {
-    dssi.run_multiple_synths(count, &instanceHandles_[first], nframes,
-                             &instanceEventBuffers_[first], &instanceEventCounts_[first]);
+    dssi.run_multiple_synths(count, &instanceHandles_[number], nframes,
+                             &instanceEventBuffers_[number], &instanceEventCounts_[number]);
   } else if (dssi.run_synth) {
-    dssi.run_synth(instanceHandles_[first], nframes, instanceEventBuffers_[first],
-                   instanceEventCounts_[first]);
+    dssi.run_synth(first.handle, nframes, instanceEventBuffers_[number],
+                   instanceEventCounts_[number]);
   } else if (dssi.LADSPA_Plugin->run) {
-    dssi.LADSPA_Plugin->run(instanceHandles_[first], nframes);
+    dssi.LADSPA_Plugin->run(first.handle, nframes);
   }
 }

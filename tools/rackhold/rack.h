@@ -31,14 +31,16 @@ class Rack {
   EventQueue osc_events;        ///< written by the main thread
 
  private:
+  using Iterator = std::deque<host_instance_t>::iterator;
+
   void hand_out(EventQueue& queue, Clock::time_point now, jack_nframes_t nframes);
   /// Null when the event is for nobody.
   host_instance_t* receiver(const snd_seq_event_t& event) const;
   /// Some plug-ins run all their instances at once, others one by one.
-  size_t group_end(size_t first) const;
-  void run_group(size_t first, size_t count, jack_nframes_t nframes);
+  Iterator group_end(Iterator first);
+  void run_group(const host_instance_t& first, size_t count, jack_nframes_t nframes);
   /// False when they can't compute this period. Who computes for ever isn't asked again.
-  bool try_group(size_t first, size_t count, jack_nframes_t nframes);
+  bool try_group(host_instance_t& first, size_t count, jack_nframes_t nframes);
 
   const float sample_rate_;
   const SignalGuard<SIGFPE> guard_;
