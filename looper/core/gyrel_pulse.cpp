@@ -96,9 +96,13 @@ nframes_t Pulse::Begin() {
   return len_ > 0 ? len_ - curpos_ : std::numeric_limits<nframes_t>::max();
 }
 
-// All that become due in the next frames; more than one in a frame is no tempo.
+// All that become due in the next frames; more than one in a frame is no tempo. Who follows a
+// transport is moved by a frame now and then, and sends the clock that lies there neither twice nor
+// not at all.
 void Pulse::SendClock(nframes_t len) {
   if (clockrun_ == Clock::kOff || !app_.midisyncxmit) return;
+  const int64_t clocks = app_.sync_speed * (app_.sync_type ? 24 : 96);
+  if (wrapped_) sent_ -= clocks;
   if (clockrun_ == Clock::kStart) {
     if (!wrapped_) return;
     if (auto ev = NewEvent<MIDIStartStopInputEvent>()) {
@@ -106,10 +110,12 @@ void Pulse::SendClock(nframes_t len) {
       app_.emg->BroadcastEventNow(std::move(ev), this);
     }
     clockrun_ = Clock::kRuns;
+    sent_ = 0;
   }
-  const uint64_t clocks = app_.sync_speed * (app_.sync_type ? 24 : 96);
-  const auto due = [&](uint64_t pos) { return (pos * clocks + len_ - 1) / len_; };
-  for (uint64_t n = std::min<uint64_t>(due(curpos_ + len) - due(curpos_), len); n > 0; --n) {
+  const auto due = [&](int64_t pos) { return (pos * clocks + len_ - 1) / len_; };
+  const int64_t begin = due(curpos_), end = std::min(due(curpos_ + len), begin + len);
+  if (std::abs(sent_ - begin) > 1) sent_ = begin;  // another place, or another speed
+  for (; sent_ < end; ++sent_) {
     if (auto ev = NewEvent<MIDIClockInputEvent>()) {
       app_.emg->BroadcastEventNow(std::move(ev), this);
     }

@@ -70,6 +70,7 @@ class Pulse : public Processor {
   double cycle_ = kNowhere;  ///< the present one in the transport's count, from 0
 
   enum class Clock { kOff, kStart, kRuns } clockrun_ = Clock::kOff;
+  int64_t sent_ = 0;  ///< clocks in this cycle
 
   std::array<sample_t, kMetroLen> metro_;
   nframes_t metroofs_ = kMetroLen;

@@ -143,14 +143,22 @@ TEST_F(PulseTest, SendsMidiClock) {
 /// Another program's transport, and the downbeats of a pulse that follows it.
 class TransportTest : public testing::TestWithParam<nframes_t>, EventListener {
  protected:
-  TransportTest() { rig_.app.emg->ListenEvent(this, nullptr, T_EV_PulseSync); }
+  TransportTest() {
+    for (const EventType type : {T_EV_PulseSync, T_EV_Input_MIDIClock})
+      rig_.app.emg->ListenEvent(this, nullptr, type);
+  }
 
-  void ReceiveEvent(Event&, EventProducer*) override {
-    downbeats_.push_back(rig_.app.rp->samplecnt);
+  void ReceiveEvent(Event& ev, EventProducer*) override {
+    if (ev.GetType() == T_EV_PulseSync) {
+      downbeats_.push_back(rig_.app.rp->samplecnt);
+    } else {
+      ++clocks_;
+    }
   }
 
   LooperRig rig_{GetParam()};
   std::vector<uint64_t> downbeats_;
+  int clocks_ = 0;
 };
 
 INSTANTIATE_TEST_SUITE_P(Periods, TransportTest, testing::Values(16, 100, 1024, 8192));
@@ -183,6 +191,29 @@ TEST_P(TransportTest, SetsLengthAndDownbeats) {
       rig_.app.transport.rolling = false;
       rig_.Run();
     }
+  }
+}
+
+/// A drum machine counts clocks: one too many puts it ahead for good.
+TEST_P(TransportTest, ClocksKeepPace) {
+  Pulse* const pulse =
+      rig_.app.rp->AddChild(std::make_unique<Pulse>(rig_.app, 1000), ProcessorKind::kPulse);
+  rig_.app.sync_type = 1;
+  rig_.app.midisyncxmit = 1;
+  pulse->SetMIDIClock(true);
+  constexpr double kTempo = 399.9;  // its cycles are far from whole frames
+  const double clock = 60 * rig_.app.srate / kTempo / 24;
+  const struct {
+    uint64_t from;
+    int speed, periods;
+  } kCases[] = {{0, 1, 1000}, {1'234'567, 1, 100}, {1'234'567, 3, 100}, {10'000, 3, 100}};
+  for (const auto& [from, speed, periods] : kCases) {  // a jump brings neither burst nor pause
+    SCOPED_TRACE(from + speed);
+    rig_.app.sync_speed = speed;
+    rig_.StartTransport(kTempo, from);
+    clocks_ = 0;
+    rig_.Run(periods);
+    EXPECT_NEAR(clocks_, periods * GetParam() / clock, 2);
   }
 }
 
