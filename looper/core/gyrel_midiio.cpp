@@ -203,7 +203,7 @@ void MidiIO::ReceiveInput() {
     if (count > 0) count = snd_seq_event_input(seq_, &message);
     if (count < 0) {
       std::puts("MIDI: WARNING: Input was lost.");
-      return ReleaseKeys();
+      return ReleaseKeys(held_.EndAll());
     }
     OutputPosted();  // a clock waits for one message at most
     ReceiveMessage(*message);
@@ -213,27 +213,30 @@ void MidiIO::ReceiveInput() {
 void MidiIO::ReceiveMessage(const snd_seq_event_t& message) {
   const snd_seq_ev_note_t& note = message.data.note;
   const snd_seq_ev_ctrl_t& control = message.data.control;
+  const snd_seq_addr_t& gone = message.data.connect.sender;
+  const HeldNotes::Sender from(message.source.client, message.source.port);
   switch (message.type) {
     case SND_SEQ_EVENT_NOTEON:
-      return ReceiveNoteEvent(note.channel & 15, note.note, note.velocity, note.velocity > 0);
+      return ReceiveNoteEvent(from, note.channel & 15, note.note, note.velocity, note.velocity > 0);
     case SND_SEQ_EVENT_NOTEOFF:
-      return ReceiveNoteEvent(note.channel & 15, note.note, note.velocity, false);
+      return ReceiveNoteEvent(from, note.channel & 15, note.note, note.velocity, false);
     case SND_SEQ_EVENT_CONTROLLER:
-      return ReceiveControlChangeEvent(control.channel & 15, control.param, control.value);
+      return ReceiveControlChangeEvent(from, control.channel & 15, control.param, control.value);
     case SND_SEQ_EVENT_PGMCHANGE:
       return ReceiveProgramChangeEvent(control.channel & 15, control.value);
     case SND_SEQ_EVENT_PITCHBEND:
       return ReceivePitchBendEvent(control.channel & 15, control.value);
     case SND_SEQ_EVENT_PORT_UNSUBSCRIBED:
       // Whoever pulls out a keyboard may be holding keys.
-      if (message.dest.port == in_port_) ReleaseKeys();
+      if (message.dest.port == in_port_) ReleaseKeys(held_.Leave({gone.client, gone.port}));
       return;
     default:
       return;
   }
 }
 
-void MidiIO::ReceiveNoteEvent(int channel, int notenum, int vel, bool down) {
+void MidiIO::ReceiveNoteEvent(HeldNotes::Sender from, int channel, int notenum, int vel,
+                              bool down) {
   if (notenum > 127) {
     std::printf("MIDI: Bad MIDI note #%d!\n", notenum);
     notenum = 0;
@@ -247,7 +250,10 @@ void MidiIO::ReceiveNoteEvent(int channel, int notenum, int vel, bool down) {
   // Some pads never tell that they come up.
   if (down && key.sounds && key.route != route) EchoEvent(ev);
   if (down || !key.route) key.route = route;
-  key.held = down;
+  if (down)
+    held_.Begin(from, {channel, notenum});
+  else
+    held_.End({channel, notenum});
   ev.down = down;
   ev.outport = key.route->port;
   if (app_.cfg->showdebug) {
@@ -259,7 +265,7 @@ void MidiIO::ReceiveNoteEvent(int channel, int notenum, int vel, bool down) {
   if (!down && key.sounds) EchoEvent(ev);
 }
 
-void MidiIO::ReceiveControlChangeEvent(int channel, int ctrl, int value) {
+void MidiIO::ReceiveControlChangeEvent(HeldNotes::Sender from, int channel, int ctrl, int value) {
   MIDIControllerInputEvent ev;
   ev.channel = channel;
   ev.ctrl = ctrl;
@@ -269,11 +275,13 @@ void MidiIO::ReceiveControlChangeEvent(int channel, int ctrl, int value) {
     std::printf("MIDI: Controller %d channel %d value %d\n", ctrl, channel, value);
   if (!IsPedal(ctrl)) return Broadcast(ev);
   Key& pedal = keys_[channel][kPedals + ctrl];
-  if (!pedal.held) pedal.route = GetRoute();
-  pedal.held = value > 0;
+  if (!pedal.route) pedal.route = GetRoute();
   ev.outport = pedal.route->port;
   Broadcast(ev);
-  if (!pedal.held && pedal.sounds) EchoEvent(ev);
+  if (value > 0) return held_.Begin(from, {channel, kPedals + ctrl});
+  if (pedal.sounds) EchoEvent(ev);
+  held_.End({channel, kPedals + ctrl});
+  pedal.route.reset();
 }
 
 void MidiIO::ReceiveProgramChangeEvent(int channel, int value) {
@@ -302,15 +310,12 @@ void MidiIO::Broadcast(const Event& ev) {
   app_.emg->BroadcastEventNow(std::move(copy), this);
 }
 
-void MidiIO::ReleaseKeys() {
-  for (int channel = 0; channel < 16; ++channel) {
-    for (int control = 0; control < 256; ++control) {
-      if (!keys_[channel][control].held) continue;
-      if (control < kPedals) {
-        ReceiveNoteEvent(channel, control, 0, false);
-      } else {
-        ReceiveControlChangeEvent(channel, control - kPedals, 0);
-      }
+void MidiIO::ReleaseKeys(const std::vector<HeldNotes::Note>& keys) {
+  for (const auto& [channel, control] : keys) {
+    if (control < kPedals) {
+      ReceiveNoteEvent({}, channel, control, 0, false);
+    } else {
+      ReceiveControlChangeEvent({}, channel, control - kPedals, 0);
     }
   }
 }

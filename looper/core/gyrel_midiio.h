@@ -11,6 +11,7 @@
 #include <optional>
 #include <vector>
 
+#include "basics/held_notes.h"
 #include "basics/relaxed.h"
 #include "looper/core/gyrel_app.h"
 #include "looper/core/gyrel_browser.h"
@@ -54,8 +55,8 @@ class MidiIO : public EventProducer, public EventListener {
   };
   /// A key or pedal of the player's.
   struct Key {
-    std::optional<Route> route;  ///< as it was when this went down last
-    bool held = false;
+    /// As it was when this went down last. A pedal that is up has none.
+    std::optional<Route> route;
     bool sounds = false;  ///< down at the route's end
   };
   /// For each channel 128 notes, then 128 controllers, of which only pedals are used.
@@ -74,15 +75,16 @@ class MidiIO : public EventProducer, public EventListener {
   void run_midi_thread();
   void ReceiveInput();
   void ReceiveMessage(const snd_seq_event_t& message);
-  void ReceiveNoteEvent(int channel, int notenum, int vel, bool down);
-  void ReceiveControlChangeEvent(int channel, int ctrl, int value);
+  void ReceiveNoteEvent(HeldNotes::Sender from, int channel, int notenum, int vel, bool down);
+  void ReceiveControlChangeEvent(HeldNotes::Sender from, int channel, int ctrl, int value);
   void ReceiveProgramChangeEvent(int channel, int value);
   void ReceivePitchBendEvent(int channel, int value);
   void Broadcast(const Event& ev);
-  void ReleaseKeys();
+  void ReleaseKeys(const std::vector<HeldNotes::Note>& keys);
   void EchoEvent(const Event& ev);
 
   Keys<Key> keys_;
+  HeldNotes held_;  ///< pedals, too, numbered as in tables of keys
 
   // Any thread.
 

@@ -1,10 +1,12 @@
 #include "looper/core/gyrel_midiio.h"
 
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cmath>
 #include <functional>
 #include <latch>
@@ -19,6 +21,15 @@
 #include "looper/core/tests/looper_rig.h"
 #include "looper/events/tests/audio_period_watch.h"
 #include "support/wait_for.h"
+
+/// The sequencer's queue was full.
+static std::atomic<bool> input_was_lost = false;
+
+extern "C" int snd_seq_event_input_pending(snd_seq_t* seq, int fetch) {
+  static const auto hidden =
+      reinterpret_cast<int (*)(snd_seq_t*, int)>(dlsym(RTLD_NEXT, "snd_seq_event_input_pending"));
+  return input_was_lost.exchange(false) ? -ENOSPC : hidden(seq, fetch);
+}
 
 namespace {
 
@@ -221,8 +232,11 @@ class MidiTest : public testing::Test {
 
   /// Answers what comes out.
   std::vector<std::string> Play(std::initializer_list<snd_seq_event_t> messages) {
-    for (const snd_seq_event_t& message : messages) studio.Send(message);
-    studio.Send(Program(0, kSignChannel));
+    return Play(studio, messages);
+  }
+  std::vector<std::string> Play(Studio& player, std::initializer_list<snd_seq_event_t> messages) {
+    for (const snd_seq_event_t& message : messages) player.Send(message);
+    player.Send(Program(0, kSignChannel));
     const int signs = ++signs_;
     EXPECT_TRUE(house::WaitFor([&] { return matrix.signs == signs; }));
     return studio.Receive();
@@ -334,6 +348,22 @@ TEST_F(MidiTest, NothingHangsWhateverChanges) {
     }
   }
   EXPECT_LT(Listen(600), 1e-4f);
+}
+
+TEST_F(MidiTest, WhoLeavesLetsGoOfHisOwnKeys) {
+  Studio other;
+  other.ConnectKeyboard(true);
+  Play({Key(true, 50), Key(true, 60), Control(64, 127)});
+  Play(other, {Key(true, 60), Key(true, 70), Control(64, 127), Control(66, 127)});
+  const std::string note = "1 0 50", both = "1 0 60", pedal = "1 0 192";
+  EXPECT_EQ(studio.ReceiveSounding().size(), 5);
+  other.ConnectKeyboard(false);
+  EXPECT_TRUE(house::WaitFor([&] { return studio.ReceiveSounding().size() <= 3; }));
+  Play({});
+  EXPECT_THAT(studio.ReceiveSounding(), ElementsAre(pedal, note, both));
+  input_was_lost = true;
+  Play({});
+  EXPECT_THAT(studio.ReceiveSounding(), IsEmpty());
 }
 
 TEST_F(MidiTest, NothingHangsAfterTheEnd) {
