@@ -52,6 +52,16 @@ LoopData GetData(const Loop& loop) {
   return {.nbeats = loop.nbeats, .pulselen = loop.pulse ? loop.pulse->GetLength() : loop.pulselen};
 }
 
+/// Empty when all is well.
+std::string GetUnsaved(const TriggerMap& map) {
+  for (int i = 0; map.IsValid(i); ++i) {
+    const Loop* const loop = map.slots[i].loop.get();
+    if (loop && !loop->trouble.empty())
+      return "Loop " + std::to_string(i + 1) + " isn't saved: " + loop->trouble;
+  }
+  return map.trouble.empty() ? "" : "The scene isn't saved: " + map.trouble;
+}
+
 std::error_code BackUp(const std::string& path) {
   const auto content = ReadSmallFile(path);
   if (!content) return std::make_error_code(std::errc::io_error);
@@ -156,6 +166,9 @@ void LoopLibrary::ReceiveEvent(Event& ev, EventProducer*) {
     default:  // all loops were erased
       curscene_ = {};
       ++song_;
+      progress_.numload -= static_cast<int>(loadqueue_.size());
+      loadqueue_.clear();
+      loading_.reset();
       missing_.clear();
       loadtrouble_.clear();
       map->trouble.clear();
@@ -163,10 +176,12 @@ void LoopLibrary::ReceiveEvent(Event& ev, EventProducer*) {
 }
 
 void LoopLibrary::SaveScene(TriggerMap& map, const std::string& filename) {
-  Scene scene = DescribeScene(map);
+  std::erase_if(missing_, [&](const LoadRequest& loop) {
+    return map.IsValid(loop.index) && map.slots[loop.index].loop;
+  });
+  Scene scene = DescribeScene(map, filename);
   if (map.savestatus == SAVE_DONE && scene.IsSaved() && scene.GetText() == curscenetext_)
     return map.trouble.clear();
-  scene.filename = filename;
   for (const LoopSlot& slot : map.slots) {
     if (slot.loop) AddToSaveQueue(slot.loop->serial);
   }
@@ -194,27 +209,36 @@ void LoopLibrary::QueueUnsaved(const TriggerMap& map) {
   unsaved_ = std::move(unsaved);
 }
 
-LoopLibrary::Scene LoopLibrary::DescribeScene(const TriggerMap& map) const {
+LoopLibrary::Scene LoopLibrary::DescribeScene(const TriggerMap& map,
+                                              const std::string& filename) const {
   Scene scene;
+  scene.filename = filename;
   scene.lastupdate = map.lastupdate;
   scene.song = song_;
   for (int i = 0; map.IsValid(i); ++i) {
-    const Loop* const loop = map.slots[i].loop.get();
+    const LoopSlot& slot = map.slots[i];
+    const Loop* const loop = slot.loop.get();
     if (!loop) continue;
     const std::string hash = loop->savestatus == SAVE_DONE ? GetHashText(loop->savehash) : "";
-    scene.loops.push_back({{i, hash, loop->vol}, loop->serial});
+    // While it is recorded, its beats aren't counted yet.
+    const LoopData data = slot.recorder ? LoopData() : GetData(*loop);
+    scene.loops.push_back({{i, hash, loop->vol, data}, loop->serial, loop->saved});
   }
   const auto add = [&](const LoadRequest& request) {
     const auto file = SplitFilename(loopbase_, request.filename);
     if (request.kind == LoadRequest::kScene || !file) return;
-    if (std::ranges::find(scene.loops, file->hash, &SceneLoop::hash) == scene.loops.end())
-      scene.loops.push_back({{request.index, file->hash, request.vol}});
+    if (!scene.Has(file->hash))
+      scene.loops.push_back({{request.index, file->hash, request.vol, request.data}});
   };
   if (loading_) add(*loading_);
   std::ranges::for_each(loadqueue_, add);
-  std::ranges::for_each(missing_, add);
+  if (!filename.empty()) std::ranges::for_each(missing_, add);
   std::ranges::stable_sort(scene.loops, {}, &SceneLoop::loopid);
   return scene;
+}
+
+bool LoopLibrary::Scene::Has(const std::string& hash) const {
+  return std::ranges::find(loops, hash, &SceneLoop::hash) != loops.end();
 }
 
 bool LoopLibrary::Scene::IsSaved() const {
@@ -223,8 +247,11 @@ bool LoopLibrary::Scene::IsSaved() const {
 
 std::string LoopLibrary::Scene::GetText() const {
   std::vector<SceneLoop> saved;
-  std::ranges::copy_if(loops, std::back_inserter(saved),
-                       [](const SceneLoop& loop) { return !loop.hash.empty(); });
+  for (const Entry& loop : loops) {
+    if (loop.hash.empty()) continue;
+    saved.push_back(loop);
+    if (loop.data == loop.saved) saved.back().data = {};
+  }
   return GetSceneText(saved);
 }
 
@@ -281,9 +308,6 @@ std::string LoopLibrary::TakeSaveRequest() {
   const auto map = app_.loopmgr->LockLoops();
   if (progress_.cursave >= progress_.numsave) progress_.cursave = progress_.numsave = 0;
   if (autosave_) QueueUnsaved(*map);
-  std::erase_if(missing_, [&](const LoadRequest& loop) {
-    return map->IsValid(loop.index) && map->slots[loop.index].loop;
-  });
   for (auto request = savequeue_.begin(); request != savequeue_.end(); ++request) {
     const int index = map->FindLoop(request->loop);
     // A scene has the loops that were to be saved before it.
@@ -335,14 +359,16 @@ void LoopLibrary::SaveLoopStep() {
       ++progress_.cursave;
     for (SaveRequest& request : savequeue_) {
       for (Scene::Entry& entry : request.scene.loops) {
-        if (is_saved && entry.serial == writer_->serial)
-          entry.hash = GetHashText(writer_->GetHash());
+        if (!is_saved || entry.serial != writer_->serial) continue;
+        entry.hash = GetHashText(writer_->GetHash());
+        entry.saved = writer_->data;
       }
     }
     if (loop) {
       loop->savestatus = is_saved && is_current ? SAVE_DONE : NO_SAVE;
       loop->trouble = writer_->GetTrouble();
       loop->savehash = writer_->GetHash();
+      loop->saved = writer_->data;
       name = loop->name;
     }
   }
@@ -414,6 +440,9 @@ void LoopLibrary::SaveSceneStep() {
     if (song_ == scene_->song) {
       curscene_ = *file;
       curscenetext_ = scene_->GetText();
+      std::erase_if(missing_, [&](const LoadRequest& loop) {
+        return !scene_->Has(SplitFilename(loopbase_, loop.filename)->hash);
+      });
     }
   }
   if (scene_->is_new && app_.scene_browser) app_.scene_browser->AddFile(*file);
@@ -443,27 +472,34 @@ void LoopLibrary::LoadStep() {
   }
   if (!reader_ && !StartLoading()) return;
   if (reader_->Step()) return;
-  std::unique_ptr<Loop> loop = reader_->GetLoop(loading_->vol);
+  std::optional<LoadRequest> request;
+  {
+    const auto map = app_.loopmgr->LockLoops();
+    request = loading_;
+  }
+  std::unique_ptr<Loop> loop = request ? reader_->GetLoop(request->vol, request->data) : nullptr;
   if (!loop) return FinishLoading(reader_->GetTrouble());
-  const int index = app_.loopmgr->PlaceLoop(std::move(loop), reader_->GetPulseLen(),
-                                            loading_->index, loading_->placement);
+  const int index = app_.loopmgr->PlaceLoop(std::move(loop), reader_->GetPulseLen(), request->index,
+                                            request->placement);
   FinishLoading(index < 0 ? "there is no free place" : "");
 }
 
 bool LoopLibrary::StartLoading() {
+  LoadRequest request;
   {
     const auto map = app_.loopmgr->LockLoops();
     if (progress_.curload >= progress_.numload) progress_.curload = progress_.numload = 0;
     if (loadqueue_.empty()) return false;
-    loading_ = std::move(loadqueue_.front());
+    request = std::move(loadqueue_.front());
     loadqueue_.pop_front();
-    loading_->placement = default_looprange_;
+    request.placement = default_looprange_;
+    loading_ = request;
   }
-  if (loading_->kind == LoadRequest::kScene) {
-    LoadSceneLoops();
+  if (request.kind == LoadRequest::kScene) {
+    LoadSceneLoops(request.filename);
     return false;
   }
-  reader_.emplace(app_, loading_->filename);
+  reader_.emplace(app_, request.filename);
   if (!reader_->GetHash()) return true;
   const int index = app_.loopmgr->LockLoops()->ScanForHash(*reader_->GetHash());
   if (index < 0) return true;
@@ -475,7 +511,7 @@ bool LoopLibrary::StartLoading() {
 void LoopLibrary::FinishLoading(const std::string& trouble) {
   {
     const auto map = app_.loopmgr->LockLoops();
-    if (!trouble.empty()) {
+    if (loading_ && !trouble.empty()) {
       loadtrouble_ = "A loop isn't loaded: " + trouble;
       if (loading_->kind == LoadRequest::kSceneLoop) missing_.push_back(*loading_);
     }
@@ -485,13 +521,12 @@ void LoopLibrary::FinishLoading(const std::string& trouble) {
   reader_.reset();
 }
 
-void LoopLibrary::LoadSceneLoops() {
-  const std::string filename = loading_->filename;
+void LoopLibrary::LoadSceneLoops(const std::string& filename) {
   const auto scene = ReadSceneText(ReadSmallFile(filename + ".xml").value_or(""), filename);
   const auto file = Describe(scenebase_, filename + ".xml");
   const auto map = app_.loopmgr->LockLoops();
-  loading_.reset();
   ++progress_.curload;
+  if (!std::exchange(loading_, std::nullopt)) return;
   if (!scene || !file) {
     loadtrouble_ = "The scene isn't loaded: its file is missing or damaged";
     return;
@@ -507,6 +542,7 @@ void LoopLibrary::LoadSceneLoops() {
       loops.push_back({.filename = SavedName{loopbase_, loop.hash, {}}.GetFilename(),
                        .index = index,
                        .vol = loop.volume,
+                       .data = loop.data,
                        .kind = LoadRequest::kSceneLoop});
       std::printf(" (loopid %d vol %.5f filename %s)\n", index, loop.volume,
                   loops.back().filename.c_str());
@@ -516,6 +552,7 @@ void LoopLibrary::LoadSceneLoops() {
   progress_.numload += static_cast<int>(loops.size());
   curscene_ = *file;
   ++song_;
+  missing_.clear();
 }
 
 void LoopLibrary::AddToLoadQueue(LoadRequest request) {
@@ -612,7 +649,7 @@ void LoopLibrary::SetupBrowsers() {
   scan(app_.scene_browser, scenebase_, "Scene", "scenes", {&kXml, 1});
 }
 
-void LoopLibrary::FinishSaving() {
+std::string LoopLibrary::FinishSaving() {
   app_.emg->Drain();  // commands on their way
   {
     const auto map = app_.loopmgr->LockLoops();
@@ -620,6 +657,7 @@ void LoopLibrary::FinishSaving() {
   }
   finishing_ = true;
   finished_.wait(false);
+  return GetUnsaved(*app_.loopmgr->LockLoops());
 }
 
 LoopLibrary::Progress LoopLibrary::GetProgress() const {
@@ -629,12 +667,8 @@ LoopLibrary::Progress LoopLibrary::GetProgress() const {
 
 std::string LoopLibrary::GetTrouble() const {
   const auto map = app_.loopmgr->LockLoops();
-  for (int i = 0; map->IsValid(i); ++i) {
-    const Loop* const loop = map->slots[i].loop.get();
-    if (loop && !loop->trouble.empty())
-      return "Loop " + std::to_string(i + 1) + " isn't saved: " + loop->trouble;
-  }
-  return map->trouble.empty() ? loadtrouble_ : "The scene isn't saved: " + map->trouble;
+  const std::string unsaved = GetUnsaved(*map);
+  return unsaved.empty() ? loadtrouble_ : unsaved;
 }
 
 std::string LoopLibrary::GetSceneName() const {

@@ -34,8 +34,9 @@ class LoopLibrary : public EventListener {
   void SetupBrowsers();
 
   /// At the end, when nobody records any more: returns when everything that was to be saved is in
-  /// its file, or has failed and said so. Loads that wait are dropped. The block manager runs.
-  void FinishSaving();
+  /// its file, or has failed. Loads that wait are dropped. The block manager runs. Answers what
+  /// isn't saved, and why; empty when all is.
+  std::string FinishSaving();
 
   // By the browsers, in any thread that holds no lock. `filename` is that of the BrowserFile. They
   // return at once: the block manager's thread does the work.
@@ -89,6 +90,7 @@ class LoopLibrary : public EventListener {
   struct Scene {
     struct Entry : SceneLoop {
       uint64_t serial = 0;  ///< the loop's in its slot; 0: it isn't loaded
+      LoopData saved = {};  ///< the loop's
     };
 
     std::string filename;      ///< to overwrite, without extension; empty for a new one
@@ -100,6 +102,7 @@ class LoopLibrary : public EventListener {
     bool is_short = false;  ///< a loop that is there couldn't be saved
     Digest hash{};
 
+    bool Has(const std::string& hash) const;
     bool IsSaved() const;
     std::string GetText() const;
   };
@@ -111,6 +114,7 @@ class LoopLibrary : public EventListener {
     std::string filename;  ///< without extension
     int index = 0;
     float vol = 1;
+    LoopData data = {};  ///< see SceneLoop
     Range placement = {};
     enum { kLoop, kSceneLoop, kScene } kind = kLoop;
   };
@@ -124,7 +128,7 @@ class LoopLibrary : public EventListener {
   void AddToSaveQueue(uint64_t loop);
   void QueueUnsaved(const TriggerMap& map);
   void SaveScene(TriggerMap& map, const std::string& filename);
-  Scene DescribeScene(const TriggerMap& map) const;
+  Scene DescribeScene(const TriggerMap& map, const std::string& filename) const;
 
   // The block manager's thread.
   void SaveStep();
@@ -140,7 +144,7 @@ class LoopLibrary : public EventListener {
   bool StartLoading();
   /// `trouble` is empty when the loop is in a slot now.
   void FinishLoading(const std::string& trouble);
-  void LoadSceneLoops();
+  void LoadSceneLoops(const std::string& filename);
   void RenameSavedLoop(const std::string& filename, const std::string& newname);
 
   Gyrel& app_;
@@ -149,8 +153,9 @@ class LoopLibrary : public EventListener {
   // Guarded by LoopManager's lock.
   std::deque<SaveRequest> savequeue_;
   std::deque<LoadRequest> loadqueue_;
-  std::optional<LoadRequest> loading_;
-  /// Loops of scenes that couldn't be loaded. They stay in the scene until their slots are taken.
+  std::optional<LoadRequest> loading_;  ///< emptied when what is being read isn't wanted any more
+  /// Loops of the current scene that couldn't be loaded. They stay in it until it is saved with
+  /// others in their slots.
   std::vector<LoadRequest> missing_;
   std::vector<std::function<void()>> orders_;
   Progress progress_;

@@ -80,7 +80,7 @@ bool LoopReader::Step() {
   return true;
 }
 
-std::unique_ptr<Loop> LoopReader::GetLoop(float vol) {
+std::unique_ptr<Loop> LoopReader::GetLoop(float vol, const LoopData& tempo) {
   if (!blocks_ || blocks_->GetTotalLen() == 0) {
     std::puts("DISK: ERROR: .. during load!");
     return nullptr;
@@ -95,10 +95,13 @@ std::unique_ptr<Loop> LoopReader::GetLoop(float vol) {
     blocks_->Smooth();
   auto loop = std::make_unique<Loop>(app_, std::move(blocks_), vol);
   loop->name = name_;
-  loop->nbeats = data_.nbeats;
   // Older versions could save a tempo before its beats were counted.
   if (data_.nbeats == 0 && data_.pulselen > 0)
-    loop->nbeats = static_cast<int32_t>(loop->blocks->GetTotalLen() / data_.pulselen);
+    data_.nbeats = static_cast<int32_t>(loop->blocks->GetTotalLen() / data_.pulselen);
+  loop->saved = {data_.nbeats, data_.pulselen};
+  if (tempo.pulselen > 0) data_.pulselen = tempo.pulselen;
+  if (tempo.nbeats > 0) data_.nbeats = tempo.nbeats;
+  loop->nbeats = data_.nbeats;
   if (hash_) {
     loop->savehash = *hash_;
     loop->savestatus = SAVE_DONE;

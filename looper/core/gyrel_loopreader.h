@@ -20,13 +20,13 @@ class LoopReader {
 
   /// Nothing for a loop whose files don't say it, or say it of other sound.
   const std::optional<Digest>& GetHash() const { return hash_; }
-  /// Frames, or 0.
-  nframes_t GetPulseLen() const { return data_.pulselen; }
 
   /// Reads some more. False when there is no more to read.
   bool Step();
-  /// Once, after the last step. Null when nothing could be read.
-  std::unique_ptr<Loop> GetLoop(float vol);
+  /// Once, after the last step. Null when nothing could be read. For `tempo` see SceneLoop::data.
+  std::unique_ptr<Loop> GetLoop(float vol, const LoopData& tempo);
+  /// Of that loop: frames, or 0.
+  nframes_t GetPulseLen() const { return data_.pulselen; }
   /// Why it can't be read, in that case.
   const std::string& GetTrouble() const { return trouble_; }
 

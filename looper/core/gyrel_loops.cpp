@@ -296,7 +296,8 @@ void LoopManager::SelectPulse(int pulseindex) {
     if (len < Pulse::kShortest) return;
     DeletePulse(pulseindex);
     loop->pulse = AddPulse(pulseindex, len);
-    loop->savestatus = NO_SAVE;
+    // Its file keeps the first tempo, which other scenes may need. They name their own.
+    if (loop->saved.pulselen == 0) loop->savestatus = NO_SAVE;
     loop->nbeats = nbeats;  // players have their own, which changes with their pulse
     if (slot.processor) slot.processor->SyncUp(loop->pulse, nbeats);
   }

@@ -16,6 +16,7 @@
 #include "looper/core/gyrel_audioqueue.h"
 #include "looper/core/gyrel_block.h"
 #include "looper/core/gyrel_config.h"
+#include "looper/core/gyrel_savedata.h"
 
 class LoopProcessor;
 class PlayProcessor;
@@ -50,6 +51,7 @@ class Loop : public Disposable, public Saveable {
   std::string name;  ///< empty until the user gives one
   Pulse* pulse = nullptr;
   nframes_t pulselen = 0;      ///< of an erased loop, whose pulse may be gone
+  LoopData saved;              ///< what its file says; holds with SAVE_DONE
   std::bitset<10> selections;  ///< the sets that it is in
 
   // Changed in the audio thread only, by AudioQueue.

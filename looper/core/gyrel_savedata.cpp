@@ -23,6 +23,17 @@ std::optional<Number> ReadAttribute(const xmlNode& element, const char* name, Le
   return ReadNumber<Number>(GetAttribute(element, name).value_or(""), least...);
 }
 
+std::string GetPulseText(const LoopData& loop) {
+  return " nbeats=\"" + std::to_string(loop.nbeats) + "\" pulselen=\"" +
+         std::to_string(loop.pulselen) + "\"";
+}
+
+LoopData ReadLoopData(const xmlNode& element) {
+  return {.nbeats = ReadAttribute<int32_t>(element, "nbeats", 0).value_or(0),
+          .pulselen = ReadAttribute<nframes_t>(element, "pulselen").value_or(0),
+          .is_smooth = ReadAttribute<int32_t>(element, "version", 1).has_value()};
+}
+
 }  // namespace
 
 std::optional<std::string> ReadSmallFile(const std::string& path) {
@@ -41,17 +52,14 @@ std::optional<std::string> ReadSmallFile(const std::string& path) {
 }
 
 std::string GetLoopText(const LoopData& loop) {
-  return "<?xml version=\"1.0\"?>\n<loop version=\"1\" nbeats=\"" + std::to_string(loop.nbeats) +
-         "\" pulselen=\"" + std::to_string(loop.pulselen) + "\"/>\n";
+  return "<?xml version=\"1.0\"?>\n<loop version=\"1\"" + GetPulseText(loop) + "/>\n";
 }
 
 std::optional<LoopData> ReadLoopText(const std::string& text) {
   const XmlFile xml = ReadXml(text);
   const xmlNode* const root = xml ? xmlDocGetRootElement(xml.get()) : nullptr;
   if (!root || !IsElement(*root, "loop")) return {};
-  return {{.nbeats = ReadAttribute<int32_t>(*root, "nbeats", 0).value_or(0),
-           .pulselen = ReadAttribute<nframes_t>(*root, "pulselen").value_or(0),
-           .is_smooth = ReadAttribute<int32_t>(*root, "version", 1).has_value()}};
+  return ReadLoopData(*root);
 }
 
 std::string GetSceneText(const std::vector<SceneLoop>& loops) {
@@ -60,7 +68,8 @@ std::string GetSceneText(const std::vector<SceneLoop>& loops) {
   text += ">\n";
   for (const SceneLoop& loop : loops) {
     text += "  <loop loopid=\"" + std::to_string(*loop.loopid) + "\" hash=\"" + loop.hash +
-            "\" volume=\"" + NumberText(loop.volume, 5) + "\"/>\n";
+            "\" volume=\"" + NumberText(loop.volume, 5) + "\"" +
+            (loop.data.pulselen > 0 ? GetPulseText(loop.data) : "") + "/>\n";
   }
   return text + "</scene>\n";
 }
@@ -82,7 +91,7 @@ std::optional<std::vector<SceneLoop>> ReadSceneText(const std::string& text,
     if (!IsElement(*node, "loop")) continue;
     loops.push_back({ReadAttribute<int32_t>(*node, "loopid"),
                      GetAttribute(*node, "hash").value_or(""),
-                     ReadAttribute<float>(*node, "volume", 0).value_or(1)});
+                     ReadAttribute<float>(*node, "volume", 0).value_or(1), ReadLoopData(*node)});
   }
   return loops;
 }

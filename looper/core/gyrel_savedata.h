@@ -15,6 +15,8 @@ struct LoopData {
   int32_t nbeats = 0;
   nframes_t pulselen = 0;  ///< frames of its pulse, 0 for none
   bool is_smooth = true;   ///< its end already fits its beginning
+
+  bool operator==(const LoopData&) const = default;
 };
 
 std::string GetLoopText(const LoopData& loop);
@@ -25,6 +27,7 @@ struct SceneLoop {
   std::optional<int32_t> loopid;  ///< its slot
   std::string hash;               ///< empty when it is missing
   float volume = 1;
+  LoopData data = {};  ///< with a pulse: its tempo in this scene, where the loop's own file differs
 };
 
 std::string GetSceneText(const std::vector<SceneLoop>& loops);

@@ -28,6 +28,8 @@
 
 namespace {
 
+using testing::ElementsAre;
+
 using Samples = std::vector<sample_t>;
 
 struct Sound {
@@ -185,6 +187,33 @@ class FilesTest : public testing::Test {
     return files;
   }
 
+  /// Answers its filename.
+  std::string SaveNewScene() {
+    session_->Send<SaveNewSceneEvent>();
+    session_->WaitForFiles();
+    return session_->scenes.files.back().filename;
+  }
+  /// Saves the current scene with that loop at half its volume.
+  void SaveOtherMix(int slot) {
+    session_->GetLoop(slot)->vol = session_->GetLoop(slot)->vol / 2;
+    session_->Send<SaveCurrentSceneEvent>();
+    session_->WaitForFiles();
+  }
+  void Load(const std::string& scene) {
+    session_->library->LoadScene(scene);
+    session_->WaitForFiles();
+  }
+  /// That hold a loop, by the scene's file.
+  static std::vector<int> GetSlots(const std::string& scene) {
+    const auto loops = ReadSceneText(*ReadSmallFile(scene + ".xml"), scene);
+    std::vector<int> slots;
+    for (const SceneLoop& loop : *loops) slots.push_back(*loop.loopid);
+    return slots;
+  }
+  std::string GetSoundFile(int slot) {
+    return folder_.path("loop-" + GetHashText(session_->GetLoop(slot)->savehash) + ".wav");
+  }
+
   house::ScratchFolder folder_;
   std::optional<Session> session_{folder_.path()};
 };
@@ -307,18 +336,8 @@ TEST_F(FilesTest, ScenesComeBack) {
 /// What isn't there yet, or can't be read today, is still part of it.
 TEST_F(FilesTest, ASceneStaysWholeWhateverIsLoaded) {
   for (int slot = 0; slot < 4; ++slot) session_->AddLoop(slot, Noise(1000, false));
-  session_->Send<SaveNewSceneEvent>();
-  session_->WaitForFiles();
-  const std::string scene = session_->scenes.files.at(0).filename;
-  const std::string lost = "loop-" + GetHashText(session_->GetLoop(2)->savehash) + ".wav";
-  std::filesystem::rename(folder_.path(lost), folder_.path("away"));
-  const auto get_slots = [&] {
-    const auto loops = ReadSceneText(*ReadSmallFile(scene + ".xml"), scene);
-    std::vector<int> slots;
-    for (const SceneLoop& loop : *loops) slots.push_back(*loop.loopid);
-    return slots;
-  };
-  using testing::ElementsAre;
+  const std::string scene = SaveNewScene(), lost = GetSoundFile(2);
+  std::filesystem::rename(lost, folder_.path("away"));
 
   // The key is pressed between two loops, and the program ends before the others are loaded.
   Restart();
@@ -333,28 +352,113 @@ TEST_F(FilesTest, ASceneStaysWholeWhateverIsLoaded) {
     session_->library->FinishSaving();
   }
   EXPECT_EQ(session_->library->GetSceneName(), "");  // the next song gets a scene of its own
-  EXPECT_THAT(get_slots(), ElementsAre(0, 1, 2, 3));
+  EXPECT_THAT(GetSlots(scene), ElementsAre(0, 1, 2, 3));
   EXPECT_EQ(ReadSceneText(*ReadSmallFile(scene + ".xml"), scene)->at(0).volume, 0.5f);
 
   Restart();
-  const auto save = [&] {
-    session_->GetLoop(3)->vol = session_->GetLoop(3)->vol / 2;
-    session_->Send<SaveCurrentSceneEvent>();
-    session_->WaitForFiles();
-  };
-  session_->library->LoadScene(scene);
-  session_->WaitForFiles();
+  Load(scene);
   session_->Send(&EraseLoopEvent::index, 1);
-  save();
-  EXPECT_THAT(get_slots(), ElementsAre(0, 2, 3));
-  std::filesystem::rename(folder_.path("away"), folder_.path(lost));
-  session_->library->LoadScene(scene);
-  session_->WaitForFiles();
-  save();
-  EXPECT_THAT(get_slots(), ElementsAre(0, 2, 3));
+  SaveOtherMix(3);
+  EXPECT_THAT(GetSlots(scene), ElementsAre(0, 2, 3));
+  std::filesystem::rename(folder_.path("away"), lost);
+  Load(scene);
+  SaveOtherMix(3);
+  EXPECT_THAT(GetSlots(scene), ElementsAre(0, 2, 3));
   session_->Send(&EraseLoopEvent::index, 2);
-  save();
-  EXPECT_THAT(get_slots(), ElementsAre(0, 3));
+  SaveOtherMix(3);
+  EXPECT_THAT(GetSlots(scene), ElementsAre(0, 3));
+}
+
+/// The musician goes on with another song.
+TEST_F(FilesTest, MissingLoopsStayInTheirOwnScene) {
+  session_->AddLoop(0, Noise(1000, false));
+  session_->AddLoop(1, Noise(1000, false));
+  const std::string scene = SaveNewScene();
+  std::filesystem::remove(GetSoundFile(1));
+  Restart();
+  Load(scene);
+  session_->AddLoop(5, Noise(1000, false));
+  const std::string next = SaveNewScene();
+  EXPECT_THAT(GetSlots(next), ElementsAre(0, 5));
+  SaveOtherMix(0);
+  EXPECT_THAT(GetSlots(next), ElementsAre(0, 5));
+  Load(scene);
+  Load(next);
+  SaveOtherMix(0);
+  EXPECT_THAT(GetSlots(next), ElementsAre(0, 5));
+
+  // One that is still on its way belongs to the new scene, though it doesn't arrive.
+  Restart();
+  Pause loading(*session_->rig.app.bmg, [&] { return session_->GetLoop(0); });
+  session_->library->LoadScene(scene);
+  loading.Wait();
+  session_->GetLoop(0)->vol = 0.1f;
+  session_->Send<SaveNewSceneEvent>();
+  loading.End();
+  session_->WaitForFiles();
+  SaveOtherMix(0);
+  EXPECT_THAT(GetSlots(session_->scenes.files.back().filename), ElementsAre(0, 1));
+}
+
+TEST_F(FilesTest, ErasingAllStopsTheLoading) {
+  for (int slot = 0; slot < 3; ++slot) session_->AddLoop(slot, Noise(250'000, false));
+  const std::string scene = SaveNewScene();
+  Restart();
+  // The second loop is being read.
+  Pause loading(*session_->rig.app.bmg,
+                [&, times = 0]() mutable { return session_->GetLoop(0) && ++times == 2; });
+  session_->library->LoadScene(scene);
+  loading.Wait();
+  session_->Send<EraseAllLoopsEvent>();
+  loading.End();
+  session_->WaitForFiles();
+  EXPECT_EQ(session_->manager->numloops, 0);
+  session_->AddLoop(5, Noise(100, false));
+  EXPECT_THAT(GetSlots(SaveNewScene()), ElementsAre(5));
+}
+
+/// Loops that play in step do so the next day, in each scene at its own tempo.
+TEST_F(FilesTest, ScenesKeepTheirTempos) {
+  constexpr nframes_t kOld = 31744, kNew = 46592;
+  session_->AddLoop(0, Noise(kOld + 1024, false), kOld)->nbeats = 1;
+  const std::string first = SaveNewScene();
+  const std::string file = ReadSmallFile(session_->loops.files.at(0).filename + ".xml").value();
+  Pulse* const pulse = session_->GetLoop(0)->pulse;
+  for (const nframes_t periods : {kNew / 256, 1u}) {
+    pulse->Tap(true);
+    session_->rig.Run(periods);
+  }
+  session_->AddLoop(1, Noise(2 * kNew + 1024, false), kNew)->nbeats = 2;
+  const std::string second = SaveNewScene();
+  session_->manager->subdivide = 4;
+  session_->Send(&SelectPulseEvent::pulse, 1);
+  const std::string third = SaveNewScene();
+  EXPECT_EQ(ReadSmallFile(session_->loops.files.at(0).filename + ".xml"), file);
+
+  const auto load = [&](const std::string& scene) {
+    Restart();
+    Load(scene);
+    std::vector<std::pair<nframes_t, int>> tempos;
+    for (int slot = 0; slot < 2; ++slot) {
+      if (const Loop* const loop = session_->GetLoop(slot))
+        tempos.emplace_back(loop->pulse->GetLength(), loop->nbeats);
+    }
+    return tempos;
+  };
+  using Tempo = std::pair<nframes_t, int>;
+  EXPECT_THAT(load(first), ElementsAre(Tempo(kOld, 1)));
+  EXPECT_THAT(load(third), ElementsAre(Tempo(kNew, 1), Tempo(kNew / 2, 4)));
+  EXPECT_THAT(load(second), ElementsAre(Tempo(kNew, 1), Tempo(kNew, 2)));
+  EXPECT_EQ(session_->GetLoop(0)->pulse, session_->GetLoop(1)->pulse);
+
+  // Also one that can't be loaded.
+  const std::string lost = GetSoundFile(0);
+  std::filesystem::rename(lost, folder_.path("away"));
+  Restart();
+  Load(second);
+  SaveOtherMix(1);
+  std::filesystem::rename(folder_.path("away"), lost);
+  EXPECT_THAT(load(second), ElementsAre(Tempo(kNew, 1), Tempo(kNew, 2)));
 }
 
 TEST_F(FilesTest, LeavesAWriteProtectedSceneAlone) {
@@ -680,7 +784,11 @@ TEST_F(FilesTest, TriesAgainAtTheEndWhatFoundNoRoom) {
     session.library->RenameLoop(loop->serial, std::to_string(i));
     if (i % 4 == 3) session.Send<SaveNewSceneEvent>();
     if (i % 4 == 3) session.Send<SaveCurrentSceneEvent>();
-    usleep(20'000);
+    // On a slow machine, too, loops are saved before their slots' turn comes again.
+    house::WaitFor([&] {
+      const LoopLibrary::Progress progress = session.library->GetProgress();
+      return progress.numsave - progress.cursave < 8;
+    });
   }
 }
 
