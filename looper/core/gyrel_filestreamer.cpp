@@ -132,10 +132,7 @@ void FileStreamer::Open() {
     std::puts("DISK: Error writing output file.");
   } else {
     std::puts("DISK: Initialize streamer.");
-    {
-      const std::lock_guard lock(status_lock_);
-      status_ = {name};
-    }
+    Show({name});
     wholesize_ = 0;
     WriteTiming(kTimingHeader);
     enc_ = NewFileEncoder(cfg.streamoutformat, cfg, app_.srate, cfg.IsStereoMaster());
@@ -143,6 +140,7 @@ void FileStreamer::Open() {
     return Close(false);
   }
   GiveUp();
+  Show({.trouble = "The show isn't recorded: its file can't be opened"});
 }
 
 /// Answers the sound file's name; empty when there can be none.
@@ -227,22 +225,27 @@ void FileStreamer::WriteTiming(const std::string& text) {
 void FileStreamer::Close(bool whole) {
   std::puts("DISK: Closing streamer.");
   whole = whole && enc_->PrepareFileForClosing();
+  std::error_code error = enc_->GetError();
   enc_.reset();
   const int descriptor = fileno(outfd_.get());
   // Of what was written last, only a part may have got there.
   if (!whole) (void)!ftruncate(descriptor, wholesize_);
-  whole = fsync(descriptor) == 0 && whole;
+  if (fsync(descriptor) != 0) {
+    whole = false;
+    error.assign(errno, std::generic_category());
+  }
   outfd_.reset();
   timingfd_.reset();
   ++writenum_;
-  if (!whole) GiveUp();  // before anybody sees that it has ended, and starts another one
-  Status done;
-  {
-    const std::lock_guard lock(status_lock_);
-    std::swap(done, status_);
+  if (whole) {
+    Show({});
+    return void(std::puts("DISK: ..done"));
   }
-  if (whole) return void(std::puts("DISK: ..done"));
-  std::printf("DISK: ERROR: '%s' ends after %" PRIu64 " frames!\n", done.name.c_str(), done.frames);
+  GiveUp();  // before anybody sees that it has ended, and starts another one
+  const std::string reason = error ? error.message() : "its sound can't be written";
+  const Status done = Show({.trouble = "The show isn't recorded: " + reason});
+  std::printf("DISK: ERROR: '%s' ends after %" PRIu64 " frames! %s\n", done.name.c_str(),
+              done.frames, reason.c_str());
 }
 
 /// Ends a recording that can't go on, so that the next command begins another one.
@@ -250,4 +253,10 @@ void FileStreamer::GiveUp() {
   app_.queue->Post([this, stream = opened_] {
     if (writes_ && streams_ == stream) Toggle();
   });
+}
+
+/// Answers what was shown before.
+FileStreamer::Status FileStreamer::Show(Status status) {
+  const std::lock_guard lock(status_lock_);
+  return std::exchange(status_, std::move(status));
 }

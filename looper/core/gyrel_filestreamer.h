@@ -27,8 +27,9 @@ class FileStreamer : public Processor, public EventListener {
   void ReceiveEvent(Event& ev, EventProducer* from) override;
 
   struct Status {
-    std::string name;     ///< the sound file's path; empty while none is written
-    uint64_t frames = 0;  ///< written so far
+    std::string name = {};     ///< the sound file's path; empty while none is written
+    uint64_t frames = 0;       ///< written so far
+    std::string trouble = {};  ///< why the last recording isn't whole; until the next one begins
   };
   /// For the display.
   Status GetStatus() const;
@@ -80,6 +81,7 @@ class FileStreamer : public Processor, public EventListener {
   void WriteTiming(const std::string& text);
   void Close(bool whole);
   void GiveUp();
+  Status Show(Status status);
   void WaitForDisk();
 
   int writenum_ = 1;       ///< in the names of the next files

@@ -253,8 +253,10 @@ void VideoIO::DrawProgress() {
   const int x1 = config_.vsize[0] / 32, x2 = config_.vsize[0] - x1;
   const int y1 = config_.vsize[1] * 5 / 6, y2 = y1 + config_.vsize[1] / 24;
   if (all <= 0 || (!loads && progress.waits)) {
-    mainfont_->Draw(screen_, app_.library->GetTrouble(), x1, y1, kAlertColour, J_Start, J_Start,
-                    x2 - x1);
+    std::string trouble = app_.library->GetTrouble();
+    const std::string stream = app_.fs->GetStatus().trouble;
+    if (!trouble.empty() && !stream.empty()) trouble += ". ";
+    mainfont_->Draw(screen_, trouble + stream, x1, y1, kAlertColour, J_Start, J_Start, x2 - x1);
     return;
   }
   const int done = std::clamp(loads ? progress.curload : progress.cursave, 0, all);

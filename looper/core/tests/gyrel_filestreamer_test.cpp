@@ -232,11 +232,13 @@ TEST_F(StreamTest, FullDiskKeepsWhatItHas) {
         const auto size = std::filesystem::file_size(folder_.path(name), missing);
         return !missing && size > 0 && show.streamer->GetStatus().name.empty();
       }));
+      EXPECT_EQ(show.streamer->GetStatus().trouble, "The show isn't recorded: File too large");
       setrlimit(RLIMIT_FSIZE, &unlimited);
       // The next command starts another recording.
       show.Run(1);
       show.Toggle();
       show.Run(9);
+      EXPECT_TRUE(house::WaitFor([&] { return show.streamer->GetStatus().trouble.empty(); }));
     }
     EXPECT_EQ(Files().size(), 4);
     EXPECT_GT(Read(folder_.path(name), format).left.size(), 50 * kPiece);
