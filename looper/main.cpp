@@ -1,6 +1,7 @@
 // The live looper: records, overdubs and plays loops, by keyboard, mouse, pedals and MIDI.
 #include <csignal>
 #include <cstdio>
+#include <string>
 
 #include "basics/usage.h"
 #include "looper/core/gyrel_config.h"
@@ -25,13 +26,14 @@ int main(int argc, char** argv) {
   std::printf("Gyrelle %s\n", kGyrelleVersion);
   std::puts("Record, overdub and play.");
   int status;
-  bool started;
+  std::string trouble;
   {
     Session session;
     status = session.setup();
-    started = status == 0;
-    if (started) status = session.go();
+    if (status == 0) trouble = session.go();
   }
-  std::fputs(started ? "MAIN: end\n" : "Error starting Gyrelle!", stdout);
-  return status;
+  std::fputs(status == 0 ? "MAIN: end\n" : "Error starting Gyrelle!", stdout);
+  if (trouble.empty()) return status;
+  std::printf("MAIN: ERROR: %s\n", trouble.c_str());
+  return 1;
 }

@@ -172,7 +172,7 @@ void Session::SystemVariables(bool link) {
   }
 }
 
-int Session::go() {
+std::string Session::go() {
   app_.running = true;
   if (auto start = NewEvent<StartSessionEvent>()) {
     app_.emg->BroadcastEventNow(std::move(start), &app_);
@@ -181,14 +181,16 @@ int Session::go() {
   playing_ = this;
   XSetIOErrorHandler(LoseDisplay);
   sdlio_->run_sdl_thread();
-  return audio_->IsLost() ? 1 : 0;
+  vid_->close();
+  playing_ = nullptr;
+  const std::string unsaved = KeepLoops();
+  return unsaved.empty() && audio_->IsLost() ? "The audio server has ended or changed" : unsaved;
 }
 
 // Others may still look at what is closed here, until the audio thread has ended.
 Session::~Session() {
   if (vid_) vid_->close();
-  playing_ = nullptr;
-  KeepLoops();
+  if (queue_) queue_->Stop();
   // Everything is saved. An audio server that stands still doesn't keep us for ever; one on a busy
   // machine gets its time.
   std::signal(SIGALRM, [](int) { _exit(1); });
@@ -212,14 +214,15 @@ int Session::LoseDisplay(void*) {
   _exit(1);
 }
 
-void Session::KeepLoops() {
-  if (midi_) midi_->close();
+std::string Session::KeepLoops() {
+  midi_->close();
   std::puts("MAIN: end stage 1");
-  if (app_.running) StopMusic();
-  if (queue_) queue_->Stop();
+  StopMusic();
+  queue_->Stop();
   std::puts("MAIN: end stage 2");
-  if (library_) library_->FinishSaving();
+  std::string unsaved = library_->FinishSaving();
   std::puts("MAIN: end stage 3");
+  return unsaved;
 }
 
 /// Fades everything out and keeps what is being recorded. A recording that waits for its downbeat

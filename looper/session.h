@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "looper/core/gyrel_app.h"
 #include "looper/core/gyrel_audiobuffers.h"
@@ -19,15 +20,16 @@
 class Session {
  public:
   Session() = default;
-  /// Also after a set-up that has failed. Saves what was to be saved.
+  /// Also after a set-up that has failed.
   ~Session();
   Session(const Session&) = delete;
   Session& operator=(const Session&) = delete;
 
   /// Answers 0 when everything runs; else it has said why not.
   int setup();
-  /// Plays, until the musician leaves. Answers 0, or 1 when the audio server has left first.
-  int go();
+  /// Plays until the musician leaves or the audio server does, then saves what was to be saved.
+  /// Answers what went wrong; empty when all is well.
+  std::string go();
 
  private:
   void CreateProcessors();
@@ -36,8 +38,8 @@ class Session {
   /// knows, so they are declared before it is read, and linked when the values are there.
   void SystemVariables(bool link);
   void StopMusic();
-  /// Ends all playing and recording, and returns when everything that was to be saved is.
-  void KeepLoops();
+  /// Ends all playing and recording, and saves what was to be saved: see LoopLibrary::FinishSaving.
+  std::string KeepLoops();
   /// Where Xlib would end the program at once.
   static int LoseDisplay(void* display);
 

@@ -2,11 +2,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <jack/jack.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <csignal>
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
@@ -98,7 +100,9 @@ class Musician {
 /// The program, with a user's home folder.
 class Looper {
  public:
-  explicit Looper(const house::ScratchFolder& home) : home_(home), process_([&] { return Run(); }) {
+  /// Files can grow to that size, as if the disk were full.
+  explicit Looper(const house::ScratchFolder& home, rlim_t room = RLIM_INFINITY)
+      : home_(home), room_(room), process_([&] { return Run(); }) {
     EXPECT_TRUE(WaitForMessage("OKIE DOKIE")) << GetMessages();
     EXPECT_TRUE(WaitForMessage("SDL Ready")) << GetMessages();
     Press("ctrl+d");  // from here on it says what it does
@@ -131,6 +135,9 @@ class Looper {
     dup2(messages_, STDOUT_FILENO);
     dup2(messages_, STDERR_FILENO);
     setenv("HOME", home_.path().c_str(), 1);
+    const rlimit limit = {room_, RLIM_INFINITY};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, SIG_IGN);
     // Xlib's own.
     const std::string leaks = home_.write("leaks", "leak:libX11\n");
     setenv("LSAN_OPTIONS", ("suppressions=" + leaks).c_str(), 1);
@@ -139,6 +146,7 @@ class Looper {
   }
 
   const house::ScratchFolder& home_;
+  const rlim_t room_;
   int released_ = 0;  ///< keys since the looper began to tell
   const int messages_ = creat(home_.path("messages").c_str(), 0600);
   house::Process process_;
@@ -325,6 +333,20 @@ TEST(GyrelTest, PedalRecordsTheMidiKeyboard) {
   EXPECT_GT(*loudest, 0.01f);
   const auto again = [=](int64_t i) { return loudest[i]; };
   EXPECT_GT(Find(loudest, again, shortest, longest, longest), 0);
+}
+
+TEST(GyrelTest, SaysAtTheEndWhatFoundNoRoom) {
+  const house::ScratchFolder home;
+  Musician musician;
+  Looper looper(home, 150'000);
+  ASSERT_TRUE(musician.Connect());
+  looper.Press("1");
+  musician.Listen(1);
+  looper.Press("1");
+  ASSERT_TRUE(looper.WaitForMessage("isn't saved!"));
+  EXPECT_EQ(looper.End(SIGTERM), 1);
+  EXPECT_THAT(looper.GetMessages(),
+              HasSubstr("MAIN: end\nMAIN: ERROR: Loop 1 isn't saved: File too large\n"));
 }
 
 TEST(GyrelTest, KeepsTheTakeWhenItLosesTheServer) {
