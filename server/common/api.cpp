@@ -25,8 +25,6 @@
 
 namespace {
 
-constexpr jack_time_t kPatience = 5'000'000;  // with a server that lives and runs no period
-
 /// The clients that were opened here and are not gone yet. A program may close one in a callback
 /// and again at its end.
 class OpenClients {

@@ -63,8 +63,9 @@ class JackNotifyChannelInterface {
 
   virtual int Open(const char* /*name*/) { return 0; }
   virtual void Close() {}
-  /// With `sync` waits for the client's answer, at most 5 seconds; `result` becomes that answer or
-  /// NO_ANSWER, 0 without `sync` or when the client has been stopped, or -1 on failure.
+  /// With `sync` waits for the client's answer, as long as it may only be slow; `result` becomes
+  /// that answer or NO_ANSWER, 0 without `sync` or when the client has been stopped, or -1 on
+  /// failure.
   virtual void ClientNotify(int /*refnum*/, const char* /*name*/, int /*notify*/, int /*sync*/,
                             int /*value*/, int* /*result*/) {}
   /// The client's process; 0 when the connection is lost.

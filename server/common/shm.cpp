@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <map>
@@ -21,14 +20,12 @@
 #include "common/log.h"
 #include "common/memory_lock.h"
 #include "common/process.h"
-
-using std::chrono::steady_clock;
+#include "common/time.h"
 
 namespace {
 
 constexpr char kServerName[] = "default";
 constexpr key_t kSemaphoreKey = 0x282929;
-constexpr std::chrono::seconds kPatience(5);  // with who holds the semaphore
 constexpr uint32_t kMagic = 0x4a41434b;
 constexpr int kMaxServers = 8;
 constexpr int kMaxSegments = 256;
@@ -92,7 +89,7 @@ class MachineLock {
 
  private:
   static int OpenSemaphore();
-  bool Take(std::chrono::nanoseconds patience) const;
+  bool Take(jack_time_t patience) const;
 
   const int fSemaphore = OpenSemaphore();
   bool fHeld;
@@ -102,7 +99,7 @@ MachineLock::MachineLock() {
   // Any user may hold it for as long as he likes. This process waits for him once, and says so.
   static bool in_vain = false;
   const bool again = in_vain;
-  fHeld = Take(again ? std::chrono::seconds(0) : kPatience);
+  fHeld = Take(again ? 0 : kPatience);
   in_vain = !fHeld;
   if (fHeld || again) {
     return;
@@ -140,16 +137,15 @@ int MachineLock::OpenSemaphore() {
   }
 }
 
-bool MachineLock::Take(std::chrono::nanoseconds patience) const {
+bool MachineLock::Take(jack_time_t patience) const {
   if (fSemaphore < 0) {
     return false;
   }
-  const auto end = steady_clock::now() + patience;
+  const jack_time_t end = GetMicroSeconds() + patience;
   sembuf take = {.sem_num = 0, .sem_op = -1, .sem_flg = SEM_UNDO};
   do {
-    const long left =
-        std::max<long>(0, std::chrono::nanoseconds(end - steady_clock::now()).count());
-    const timespec time = {.tv_sec = left / 1000000000, .tv_nsec = left % 1000000000};
+    const long left = std::max<long>(0, end - GetMicroSeconds());
+    const timespec time = {.tv_sec = left / 1'000'000, .tv_nsec = left % 1'000'000 * 1000};
     if (semtimedop(fSemaphore, &take, 1, &time) == 0) {
       return true;
     }

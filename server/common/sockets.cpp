@@ -11,6 +11,7 @@
 
 #include "common/files.h"
 #include "common/log.h"
+#include "common/process.h"
 
 namespace {
 
@@ -133,6 +134,11 @@ int JackClientSocket::GetPeer() const {
   ucred peer = {};
   socklen_t size = sizeof(peer);
   return getsockopt(fSocket, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 ? peer.pid : 0;
+}
+
+bool JackClientSocket::PeerLives() const {
+  const int process = GetPeer();
+  return process == 0 || ProcessLives(process);
 }
 
 void JackClientSocket::Shutdown() { shutdown(fSocket, SHUT_RDWR); }

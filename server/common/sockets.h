@@ -42,6 +42,8 @@ class JackClientSocket : public JackChannelTransaction {
   int GetFd() const { return fSocket; }
   /// The id of the process at the other end, 0 when it isn't known.
   int GetPeer() const;
+  /// False when that process has ended, though a child that it has forked may keep the connection.
+  bool PeerLives() const;
 
  private:
   int Connect(const std::string& path);

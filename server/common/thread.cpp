@@ -9,11 +9,11 @@
 #include <semaphore>
 
 #include "common/log.h"
+#include "common/time.h"
 
 namespace {
 
 constexpr size_t kStackSize = 524288;
-constexpr std::chrono::seconds kPatience{5};
 
 int Failed(const char* message, int error) {
   jack_error("%s %d %s", message, error, strerror(error));
@@ -143,7 +143,7 @@ int JackPosixThread::End(bool cancel) {
   }
   if (!fRun->ended.try_acquire()) {
     fRunnable->WakeUp();
-    if (cancel && !fRun->ended.try_acquire_for(kPatience)) {
+    if (cancel && !fRun->ended.try_acquire_for(std::chrono::microseconds(kPatience))) {
       pthread_cancel(fThread);
     }
   }

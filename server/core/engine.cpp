@@ -7,12 +7,10 @@
 
 #include "common/log.h"
 #include "common/messages.h"
+#include "common/time.h"
 #include "core/external_client.h"
 
 namespace {
-
-/// Microseconds for which a busy machine, or a card that hangs, may hold up the driver's thread.
-constexpr jack_time_t kPatience = 5'000'000;
 
 uint64_t Bit(int refnum) { return uint64_t{1} << refnum; }
 

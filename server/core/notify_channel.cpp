@@ -11,14 +11,13 @@
 
 namespace {
 
-constexpr long kPatience = 5;  // seconds
-constexpr int kLook = 2;       // milliseconds; who hasn't answered by then may have been stopped
+constexpr int kLook = 2;  // milliseconds; who hasn't answered by then may have been stopped
 
 }  // namespace
 
 int JackSocketNotifyChannel::Open(const char* name) {
   JackLog("JackSocketNotifyChannel::Open name = %s\n", name);
-  fNotifySocket.SetWriteTimeOut(kPatience);
+  fNotifySocket.SetWriteTimeOut(kPatience / 1'000'000);
   const int result = fNotifySocket.Connect(SERVER_DIR, name, 0);
   // Its file has served, and a client that was killed can't remove it.
   unlink((SERVER_DIR + ("/" + JackFileName(JackFile::Socket, name))).c_str());
@@ -43,14 +42,17 @@ bool JackSocketNotifyChannel::IsStopped() const {
   return GetThreadState(process, process) == ThreadState::Stopped;
 }
 
-bool JackSocketNotifyChannel::Await(short event) const {
+bool JackSocketNotifyChannel::Await(short event, jack_time_t patience) {
   pollfd socket = {.fd = fNotifySocket.GetFd(), .events = event, .revents = 0};
-  const jack_time_t end = GetMicroSeconds() + kPatience * 1'000'000;
+  const jack_time_t end = GetMicroSeconds() + patience;
   do {
     if (poll(&socket, 1, kLook) > 0) {
       return true;
     }
-  } while (!IsStopped() && GetMicroSeconds() < end);
+    if (!fNotifySocket.PeerLives()) {
+      fNotifySocket.Shutdown();  // as its end does where no child has the connection
+    }
+  } while (GetMicroSeconds() < end && !IsStopped());
   return false;
 }
 
@@ -62,7 +64,7 @@ void JackSocketNotifyChannel::ClientNotify(int refnum, const char* name, int not
   }
   JackClientNotification notification(name, refnum, notify, sync, value);
   int written = notification.Write(&fNotifySocket);
-  if (written < 0 && fNotifySocket.TimedOut() && Await(POLLOUT)) {
+  if (written < 0 && fNotifySocket.TimedOut() && Await(POLLOUT, kPatience)) {
     written = notification.Write(&fNotifySocket);
   }
   if (written < 0) {
@@ -71,11 +73,12 @@ void JackSocketNotifyChannel::ClientNotify(int refnum, const char* name, int not
     fNotifySocket.Close();
     return;
   }
-  *result = sync ? ReadAnswer() : 0;
+  *result = sync ? ReadAnswer(notify == kAddClient) : 0;
 }
 
-int JackSocketNotifyChannel::ReadAnswer() {
-  while (Await(POLLIN)) {
+int JackSocketNotifyChannel::ReadAnswer(bool needed) {
+  // An answer that comes late shows that the client doesn't hang: patience begins anew.
+  while (Await(POLLIN, fLateAnswers == 0 || needed ? kPatience : 0)) {
     JackResult answer;
     if (answer.Read(&fNotifySocket) < 0) {
       jack_error("Could not read result");

@@ -5,7 +5,8 @@
 
 /// The connection to one client's notification socket. A client that has no more room for
 /// notifications or that breaks the connection gets no more; one that only answers late keeps it.
-/// Nobody waits for one that has been stopped: it answers when it goes on.
+/// Nobody waits for one that has ended, or has been stopped: it answers when it goes on. While one
+/// owes an answer nobody waits for it again, except for a newcomer, whom it has to know.
 class JackSocketNotifyChannel : public JackNotifyChannelInterface {
  public:
   int Open(const char* name) override;
@@ -16,9 +17,10 @@ class JackSocketNotifyChannel : public JackNotifyChannelInterface {
 
  private:
   /// Waits until the client has read (POLLOUT) or written (POLLIN) something.
-  bool Await(short event) const;
+  bool Await(short event, jack_time_t patience);
   bool IsStopped() const;
-  int ReadAnswer();
+  /// Waits for it even while the client owes another one, if it's `needed`.
+  int ReadAnswer(bool needed);
 
   JackClientSocket fNotifySocket;
   int fLateAnswers = 0;  // will still come, before that to the next question

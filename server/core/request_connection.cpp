@@ -7,7 +7,6 @@
 #include <cstring>
 
 #include "common/log.h"
-#include "common/process.h"
 #include "core/engine.h"
 #include "core/server.h"
 
@@ -41,7 +40,7 @@ RequestConnection::RequestConnection(JackServer* server, std::unique_ptr<JackCli
 
 bool RequestConnection::IsEngine() const { return fProcess == getpid(); }
 
-bool RequestConnection::IsOrphan() const { return fProcess > 0 && !ProcessLives(fProcess); }
+bool RequestConnection::IsOrphan() const { return !fSocket->PeerLives(); }
 
 RequestConnection::Outcome RequestConnection::HandleRequest(bool hung_up) {
   Progress progress = Receive(kTypeSize);

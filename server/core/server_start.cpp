@@ -23,7 +23,6 @@ namespace {
 
 constexpr char kTemporaryDir[] = "/tmp";
 constexpr char kDefaultName[] = "default";
-constexpr jack_time_t kPatience = 5'000'000;  // microseconds, with who has registered
 constexpr int kPatientTimeOut = 500;  // milliseconds, for clients without real-time scheduling
 
 // What the server of a client's own process is started with.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <thread>
 
 #include "client/tests/test_server.h"
 
@@ -160,7 +161,7 @@ TEST(DeadClients, MayHangInANotice) {
 // As one that loads its samples anew.
 TEST(DeadClients, MayOnlyBeSlow) {
   TestServer server;
-  static house::Gate loaded, done;
+  static house::Gate loaded;
   const Process slow([] {
     Player player("slow", [](auto, float* out, jack_nframes_t frames) {
       std::fill_n(out, frames, 1.0f);
@@ -168,7 +169,6 @@ TEST(DeadClients, MayOnlyBeSlow) {
     });
     const auto load = [](jack_nframes_t, void*) {
       loaded.Wait();
-      done.Open();
       return 0;
     };
     jack_set_buffer_size_callback(player, load, nullptr);
@@ -184,9 +184,12 @@ TEST(DeadClients, MayOnlyBeSlow) {
   ASSERT_TRUE(WaitFor([&] { return survivor.Connect("slow:out", "survivor:in"); }));
   ASSERT_TRUE(WaitFor([&] { return heard > 0; }));
   EXPECT_EQ(jack_set_buffer_size(survivor, 512), 0);
-  loaded.Open();
-  done.Wait();
-  Player newcomer("newcomer");
+  std::thread still_loading([] {
+    usleep(200'000);
+    loaded.Open();
+  });
+  Player newcomer("newcomer");  // of whom it must know
+  still_loading.join();
   EXPECT_TRUE(WaitFor([&, from = heard.load()] { return heard - from >= 20; }));
 }
 

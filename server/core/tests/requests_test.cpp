@@ -285,25 +285,78 @@ TEST_F(RequestsTest, SurvivesNoise) {
   }
 }
 
-/// A client that answers its first notification after the server's patience has ended.
-TEST(NotifyChannelTest, LateAnswerIsNotTakenForTheNext) {
-  JackServerSocket listener;
-  ASSERT_EQ(listener.Bind(SERVER_DIR, "late", 0), 0);
+/// A client that hears the server's notices and answers when the test says so.
+class NotifyChannelTest : public testing::Test {
+ protected:
+  NotifyChannelTest() {
+    EXPECT_EQ(listener_.Bind(SERVER_DIR, "client", 0), 0);
+    EXPECT_EQ(channel_.Open("client"), 0);
+    client_ = listener_.Accept();
+  }
+
+  /// What the server takes for the answer.
+  int Ask(bool sync = true) {
+    int result = 7;
+    channel_.ClientNotify(3, "x", kBufferSizeCallback, sync, 64, &result);
+    return result;
+  }
+  void Hear() {
+    JackClientNotification notice;
+    EXPECT_EQ(notice.Read(client_.get()), 0);
+  }
+  void Answer(int value) {
+    JackResult answer;
+    answer.fResult = value;
+    EXPECT_EQ(answer.Write(client_.get()), 0);
+  }
+
+ private:
+  JackServerSocket listener_;
+  JackSocketNotifyChannel channel_;
+  std::unique_ptr<JackClientSocket> client_;
+};
+
+TEST_F(NotifyChannelTest, WhoWasLateOnceIsWaitedForWhenItHasAnswered) {
+  constexpr int kQuestions = 200;  // a wait for each would outlast the test
+  for (int i = 0; i < kQuestions; i++) {
+    EXPECT_EQ(Ask(), NO_ANSWER);
+    Hear();
+  }
+  for (int i = 0; i < kQuestions; i++) {
+    Answer(11);
+  }
+  std::thread slow([this] {
+    for (const int answer : {22, 33}) {
+      Hear();
+      usleep(100'000);  // as one that loads its samples anew
+      Answer(answer);
+    }
+  });
+  EXPECT_EQ(Ask(), 22);
+  EXPECT_EQ(Ask(), 33);
+  slow.join();
+  EXPECT_EQ(Ask(false), 0);
+}
+
+// The child has the connection, but nobody who answers.
+TEST(NotifyChannel, HangsUpOnAProcessThatHasOnlyLeftAChild) {
+  Gate end;
+  Process parent([&end] {
+    JackServerSocket listener;
+    listener.Bind(SERVER_DIR, "parent", 0);
+    if (fork() == 0) {
+      end.Wait();
+    }
+    _exit(0);  // and leaves the socket's file
+  });
+  parent.Wait();
   JackSocketNotifyChannel channel;
-  ASSERT_EQ(channel.Open("late"), 0);
-  const auto client = listener.Accept();
+  EXPECT_EQ(channel.Open("parent"), 0);
   int result = 0;
   channel.ClientNotify(3, "x", kBufferSizeCallback, true, 64, &result);
-  EXPECT_EQ(result, NO_ANSWER);
-  for (const int answer : {11, 22}) {
-    JackResult late;
-    late.fResult = answer;
-    late.Write(client.get());
-  }
-  channel.ClientNotify(3, "x", kBufferSizeCallback, true, 128, &result);
-  EXPECT_EQ(result, 22);
-  channel.ClientNotify(3, "x", kXRunCallback, false, 0, &result);
-  EXPECT_EQ(result, 0);
+  EXPECT_EQ(result, -1);
+  EXPECT_EQ(channel.GetProcess(), 0);
+  end.Open();
 }
 
 }  // namespace
