@@ -35,6 +35,9 @@ bool ClientNameLock::Take(const char* name) {
 
 void ClientNameLock::Release() {
   if (fFile >= 0) {
+    // Not by closing alone: a child that was forked meanwhile has the file open, too.
+    flock all = {.l_type = F_UNLCK, .l_whence = SEEK_SET, .l_start = 0, .l_len = 0, .l_pid = 0};
+    fcntl(fFile, F_OFD_SETLK, &all);
     close(fFile);
     fFile = -1;
   }

@@ -170,6 +170,21 @@ TEST_P(Others, PlayOnWhateverAClientDoes) {
   stopped.End(SIGKILL);
 }
 
+// It has all that its parent had open in that moment.
+TEST(Surviving, ProgramsThatForkWhileTheyOpenAClient) {
+  TestServer server;
+  const Player other("other");  // the server has accepted all connections before
+  server.Signal(SIGSTOP);
+  siginfo_t stopped;
+  ASSERT_EQ(waitid(P_ALL, 0, &stopped, WSTOPPED), 0);
+  std::thread opening([] { Player player("player"); });
+  EXPECT_TRUE(WaitFor([] { return access("/dev/shm/jack_player", F_OK) == 0; }));
+  const Process helper([] { pause(); });
+  server.Signal(SIGCONT);
+  opening.join();
+  EXPECT_NO_THROW(Player("player")) << "the name is still taken";
+}
+
 TEST(Surviving, SixHundredClientsInARow) {
   TestServer server(32);
   for (int i = 0; i < 600; i++) {
