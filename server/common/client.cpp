@@ -1,13 +1,13 @@
 #include "common/client.h"
 
 #include <unistd.h>
-#include <xmmintrin.h>
 
 #include <cerrno>
 #include <string>
 #include <thread>
 #include <utility>
 
+#include "basics/denormals.h"
 #include "common/control.h"
 #include "common/graph_manager.h"
 #include "common/log.h"
@@ -118,6 +118,9 @@ int JackClient::StartThread() {
     fLeaving = false;
     return 0;
   }
+  // Another thread's Deactivate may still be under way. The graph would wait for a signal that is
+  // lost with the old thread.
+  LeaveGraph();
   const std::lock_guard lock(fThreadLock);
   fThread->Kill();  // One that ended by itself.
   fLeaving = false;
@@ -156,7 +159,7 @@ bool JackClient::Init() {
   real_time_client = this;
   GetClientControl()->fThread = gettid();
   fThreadRuns.release();
-  _mm_setcsr(_mm_getcsr() | 0x8040);  // Denormals count as zero: they would cost too much time.
+  FlushDenormals();
   CallInitCallback();
   return true;
 }

@@ -484,6 +484,26 @@ TEST(Playing, ACallbackMayActivateAndDeactivate) {
   EXPECT_TRUE(player.Activate() && player.PlaysOn());
 }
 
+// The graph waited for a signal that the old thread had lost, and a freewheeling server is patient.
+TEST(Playing, ACallbackMayDeactivateWhatAnotherThreadActivates) {
+  TestServer server;
+  Player player("player"), other("other");
+  jack_set_port_registration_callback(
+      player,
+      [](jack_port_id_t, int, void* client) {
+        jack_deactivate(static_cast<jack_client_t*>(client));
+      },
+      player);
+  ASSERT_TRUE(other.Activate());
+  ASSERT_EQ(jack_set_freewheel(other, 1), 0);
+  for (int i = 0; i < 100; i++) {
+    jack_port_t* const port = jack_port_register(other, "more", JACK_DEFAULT_AUDIO_TYPE, 0, 0);
+    ASSERT_TRUE(player.Activate()) << i;
+    ASSERT_EQ(jack_port_unregister(other, port), 0);
+  }
+  EXPECT_TRUE(other.PlaysOn());
+}
+
 // What they resolve at their start, under each name by which they look for the library.
 TEST(Playing, OutsideProgramsFindTheLibrary) {
   TestServer server;
