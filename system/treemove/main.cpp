@@ -4,19 +4,20 @@
 #include <fcntl.h>
 #include <ftw.h>
 #include <getopt.h>
+#include <linux/magic.h>
 #include <spawn.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <set>
 #include <string>
 #include <system_error>
@@ -38,22 +39,23 @@ bool verbose = false, failed = false;
 std::vector<Folder> closed;     ///< new ones, open until all is in them; parents first
 std::set<std::string> unmoved;  ///< folders of `from` that have no counterpart
 
-void report(const char* format, const std::string& path, int error) {
+/// For what is moved, but couldn't keep everything.
+void warn(const char* format, const std::string& path, int error) {
   std::fprintf(stderr, format, path.c_str(), std::strerror(error));
+}
+
+void report(const char* format, const std::string& path, int error) {
+  warn(format, path, error);
   failed = true;
 }
 
 void set_mode(const std::string& folder, mode_t mode) {
-  if (chmod(folder.c_str(), mode) != 0) report("Could not set mode of %s: %s\n", folder, errno);
+  if (chmod(folder.c_str(), mode) != 0) warn("Could not set mode of %s: %s\n", folder, errno);
 }
 
 bool exists(const std::string& path) {
   struct stat status;
   return lstat(path.c_str(), &status) == 0;
-}
-
-bool is_regular(const std::string& path) {
-  return std::filesystem::is_regular_file(std::filesystem::symlink_status(path));
 }
 
 /// Answers an error, or 0. What stands at `destination` already stays there.
@@ -71,19 +73,19 @@ std::string folder_of(const std::string& path) { return path.substr(0, path.rfin
 
 /// Where a new folder is until it has its owner and mode, and a file from another disk until it is
 /// complete: in a folder beside the destination, named after the one that they come from. One run
-/// at a time has it. The `mv` that it started goes on when the run is killed, and keeps it.
+/// at a time has it. The `cp` that it started goes on when the run is killed, and keeps it.
 class Workshop {
  public:
   Workshop(const std::string& path, const std::string& destination) {
     struct stat source = {};
     stat(folder_of(path).c_str(), &source);
-    folder_ = folder_of(destination) + "treemove-" + std::to_string(source.st_dev) + '-' +
+    folder_ = folder_of(destination) + "moving-" + std::to_string(source.st_dev) + '-' +
               std::to_string(source.st_ino);
     file_ = folder_ + '/' + destination.substr(destination.rfind('/') + 1);
   }
   ~Workshop() {
     if (lock_ < 0) return;
-    rmdir(folder_.c_str());
+    leave();
     close(lock_);
   }
   Workshop(const Workshop&) = delete;
@@ -100,48 +102,15 @@ class Workshop {
              status.st_nlink == 0);  // the other one has removed it
     return lock_ >= 0;
   }
-  const std::string& folder() const { return folder_; }
+  /// False when the disk takes no more changes.
+  bool leave() const { return rmdir(folder_.c_str()) == 0 || errno == ENOTEMPTY; }
+  int descriptor() const { return lock_; }
   const std::string& file() const { return file_; }
 
  private:
   std::string folder_, file_;
   int lock_ = -1;
 };
-
-/// Whether all that is in a file also stands at the beginning of another one.
-bool is_beginning(const std::string& file, const std::string& whole) {
-  if (!is_regular(whole)) return false;
-  std::ifstream part(file, std::ios::binary), other(whole, std::ios::binary);
-  std::vector<char> bytes(1 << 16), others(bytes.size());
-  do {
-    part.read(bytes.data(), bytes.size());
-    other.read(others.data(), part.gcount());
-    if (other.gcount() != part.gcount() ||
-        !std::equal(bytes.begin(), bytes.begin() + part.gcount(), others.begin()))
-      return false;
-  } while (part);
-  return part.eof();
-}
-
-/// Sees to what a run that was killed has left in its workshop. `mv` removes the source when the
-/// file is complete; a new one may have its name by now.
-void finish(const std::string& file, const std::string& path, const std::string& destination) {
-  if (exists(path) && (!is_regular(file) || is_beginning(file, path))) {
-    std::remove(file.c_str());
-  } else if (const int error = rename_new(file, destination)) {
-    report("Could not rename %s: %s\n", file, error);
-  }
-}
-
-void finish_files(const std::string& path, const std::string& destination) {
-  Workshop workshop(path + '/', destination + '/');
-  if (!workshop.enter(false)) return;
-  std::error_code ignored;
-  for (const auto& file : std::filesystem::directory_iterator(workshop.folder(), ignored)) {
-    const std::string name = '/' + file.path().filename().string();
-    finish(file.path(), path + name, destination + name);
-  }
-}
 
 /// Answers an error, or 0.
 int create_folder(const char* path, const std::string& destination, mode_t mode,
@@ -154,7 +123,7 @@ int create_folder(const char* path, const std::string& destination, mode_t mode,
   if (!workshop.enter(true)) return errno;
   if (mkdir(workshop.file().c_str(), S_IRWXU) != 0 && errno != EEXIST) return errno;
   if (lchown(workshop.file().c_str(), source.st_uid, source.st_gid) != 0)
-    report("Could not set owner of %s: %s\n", destination, errno);
+    warn("Could not set owner of %s: %s\n", destination, errno);
   set_mode(workshop.file(), mode);
   return rename_new(workshop.file(), destination);
 }
@@ -170,58 +139,134 @@ void make_folder(const char* path, const std::string& destination, const struct 
       unmoved.insert(path);
       return;
     }
-    finish_files(path, destination);
     // A run that was killed has left it like this.
     if (existing.st_uid != status.st_uid || (existing.st_mode & 07777) != open_mode) return;
   }
   if (mode != open_mode) closed.push_back({destination, mode});
 }
 
-/// `mv` keeps owner, times and attributes as far as the other disk can.
-bool run_mv(const std::string& path, const std::string& destination) {
-  std::string arguments[] = {"mv", "-fT", "--", path, destination};
+/// While it exists, the signals that would end this program wait. Ignored ones stay ignored.
+class SignalDelay {
+ public:
+  SignalDelay() {
+    std::signal(SIGCHLD, SIG_DFL);  // ignored, it would hide how `cp` ends
+    sigemptyset(&signals_);
+    sigaddset(&signals_, SIGCHLD);
+    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
+      struct sigaction action;
+      if (sigaction(signal, nullptr, &action) == 0 && action.sa_handler != SIG_IGN)
+        sigaddset(&signals_, signal);
+    }
+    sigprocmask(SIG_BLOCK, &signals_, &mask_);
+  }
+  ~SignalDelay() { sigprocmask(SIG_SETMASK, &mask_, nullptr); }
+  SignalDelay(const SignalDelay&) = delete;
+  SignalDelay& operator=(const SignalDelay&) = delete;
+
+  /// Answers the child's exit status, or -1 when a signal came first: that ends the child at once.
+  int wait_for(pid_t child) const {
+    int status = 0, signal = 0, ending = 0;
+    while (waitpid(child, &status, WNOHANG) == 0 && sigwait(&signals_, &signal) == 0) {
+      if (signal == SIGCHLD) continue;
+      ending = signal;
+      kill(child, SIGKILL);
+    }
+    if (ending) raise(ending);  // it waits again
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  }
+
+ private:
+  sigset_t signals_, mask_;
+};
+
+/// Answers its exit status, or -1 when it came to no end.
+int run_cp(const char* mode, const char* option, const std::string& path, const std::string& copied,
+           const SignalDelay& signals) {
+  std::string arguments[] = {"cp", mode, option, "--", path, copied};
   char* texts[std::size(arguments) + 1] = {};
   for (size_t i = 0; i < std::size(arguments); ++i) texts[i] = arguments[i].data();
   pid_t child;
-  if (const int error = posix_spawn(&child, "/bin/mv", nullptr, nullptr, texts, environ)) {
-    std::fprintf(stderr, "Could not exec /bin/mv: %s\n", std::strerror(error));
+  if (const int error = posix_spawn(&child, "/bin/cp", nullptr, nullptr, texts, environ)) {
+    std::fprintf(stderr, "Could not exec /bin/cp: %s\n", std::strerror(error));
+    return -1;
+  }
+  return signals.wait_for(child);
+}
+
+/// Answers whether the copy is good: it is, too, where the disk knows no owners or access lists.
+bool copy(const std::string& path, const std::string& copied, mode_t mode,
+          const SignalDelay& signals) {
+  if (run_cp("-dR", "-T", path, copied, signals) != 0) return false;
+  const bool is_file = S_ISREG(mode);
+  if (is_file) chmod(copied.c_str(), S_IRUSR | S_IWUSR);  // `cp` opens it once more
+  const char* const option = is_file ? "--attributes-only" : "--remove-destination";
+  const int status = run_cp("-aT", option, path, copied, signals);
+  // Without the owner, `cp` gives it no mode either. A foreign program gets no rights of this user.
+  if (status > 0) fchmodat(AT_FDCWD, copied.c_str(), mode & 01777, AT_SYMLINK_NOFOLLOW);
+  return status >= 0;
+}
+
+/// Whether somebody has the file open to write on: then it gets no lease.
+bool is_written(const std::string& path) {
+  const int descriptor = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+  fcntl(descriptor, F_SETSIG, SIGURG);  // which is ignored, should somebody open it just now
+  bool is_refused = fcntl(descriptor, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
+  struct statfs disk;
+  // Servers refuse it for reasons of their own.
+  if (is_refused && fstatfs(descriptor, &disk) == 0)
+    is_refused = disk.f_type != NFS_SUPER_MAGIC && disk.f_type != CIFS_SUPER_MAGIC &&
+                 disk.f_type != SMB2_SUPER_MAGIC;
+  close(descriptor);
+  return is_refused;
+}
+
+/// Whether a file can go when it is copied. What was or will be written meanwhile would be lost.
+bool may_go(const std::string& path, const struct stat& before) {
+  struct stat now;
+  if (lstat(path.c_str(), &now) != 0 || access(folder_of(path).c_str(), W_OK) != 0) {
+    report("Could not remove %s: %s\n", path, errno);
     return false;
   }
-  int status = 0;
-  while (waitpid(child, &status, 0) < 0 && errno == EINTR) {
-  }
-  return status == 0;
+  if (now.st_size == before.st_size && now.st_mtim.tv_sec == before.st_mtim.tv_sec &&
+      now.st_mtim.tv_nsec == before.st_mtim.tv_nsec && !(S_ISREG(now.st_mode) && is_written(path)))
+    return true;
+  std::fprintf(stderr, "Could not move %s: somebody writes to it\n", path.c_str());
+  failed = true;
+  return false;
 }
 
-/// The source is gone: a power cut must not take what the system hasn't written yet.
-void flush(const std::string& file, const std::string& destination) {
-  if (!is_regular(file)) return;
-  const int descriptor = open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
-  if (descriptor < 0 || fsync(descriptor) != 0)
-    report("Could not write %s to the disk: %s\n", destination, errno);
-  if (descriptor >= 0) close(descriptor);
-}
-
-/// Answers an error, or 0.
-int move_to_other_disk(const std::string& path, const std::string& destination) {
+/// Answers an error, or 0. The source goes when the copy is on the disk, under its name.
+int move_to_other_disk(const std::string& path, const std::string& destination,
+                       const struct stat& status) {
+  if (!may_go(path, status)) return 0;
   Workshop workshop(path, destination);
   if (!workshop.enter(true)) return errno;
-  if (exists(workshop.file())) finish(workshop.file(), path, destination);
+  std::string copied = workshop.file();
+  std::remove(copied.c_str());  // a run that was killed has left it
   if (exists(destination)) return EEXIST;
-  if (!run_mv(path, workshop.file())) {
+  const SignalDelay signals;
+  const auto flush = [&] { return syncfs(workshop.descriptor()) == 0 ? 0 : errno; };
+  int error = 0;
+  if (!copy(path, copied, status.st_mode, signals)) {
     failed = true;
-    if (exists(path)) {
-      unlink(workshop.file().c_str());
-      return 0;
+  } else if (!(error = flush()) && !(error = rename_new(copied, destination))) {
+    copied = destination;
+    // When the disk's journal breaks off, the next change is refused, but not always the flush.
+    error = flush();
+    if (!error && !workshop.leave()) error = errno;
+    if (!error && may_go(path, status)) {
+      if (std::remove(path.c_str()) == 0) return 0;
+      error = errno;
     }
   }
-  flush(workshop.file(), destination);
-  return rename_new(workshop.file(), destination);
+  std::remove(copied.c_str());
+  workshop.leave();
+  return error;
 }
 
-void move_file(const std::string& path, const std::string& destination) {
+void move_file(const std::string& path, const std::string& destination, const struct stat& status) {
   int error = rename_new(path, destination);
-  if (error == EXDEV) error = move_to_other_disk(path, destination);
+  if (error == EXDEV) error = move_to_other_disk(path, destination, status);
   if (error) report("Could not move to %s: %s\n", destination, error);
 }
 
@@ -234,7 +279,7 @@ int move_entry(const char* path, const struct stat* status, int type, FTW* place
   } else if (is_folder) {
     make_folder(path, destination, *status);
   } else {
-    move_file(path, destination);
+    move_file(path, destination, *status);
   }
   return 0;
 }
@@ -245,6 +290,17 @@ int remove_folder(const char* path, const struct stat*, int type, FTW*) {
   if (verbose) std::puts(path);
   if (rmdir(path) != 0) report("Could not remove directory %s: %s\n", path, errno);
   return 0;
+}
+
+/// Whether all new folders are, if this isn't the disk that they come from.
+bool is_on_disk(const std::string& folder, dev_t source) {
+  struct stat status;
+  const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY);
+  const bool is_written =
+      fstat(descriptor, &status) != 0 || status.st_dev == source || syncfs(descriptor) == 0;
+  if (!is_written) report("Could not write %s to the disk: %s\n", folder, errno);
+  close(descriptor);
+  return is_written;
 }
 
 bool is_inside(const std::string& inner, const std::string& outer) {
@@ -307,16 +363,12 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "Could not move %s into itself\n", from.c_str());
     return 1;
   }
-  if (Workshop workshop(from, to);
-      !exists(from) && workshop.enter(false) && exists(workshop.file())) {
-    finish(workshop.file(), from, to);
-    return failed ? 1 : 0;
-  }
   const int walk = nftw(from.c_str(), move_entry, 100, FTW_PHYS);
   for (auto folder = closed.rbegin(); folder != closed.rend(); ++folder)
     set_mode(folder->path, folder->mode);
   if (walk != 0) return walk;
   if (is_folder) {
+    if (!is_on_disk(to, status.st_dev)) return 1;
     const int second = nftw(from.c_str(), remove_folder, 100, FTW_PHYS | FTW_DEPTH);
     if (second != 0) return second;
   }

@@ -97,33 +97,103 @@ TEST(Treemove, KeepsWhatIsThereAlready) {
   run("umount disk");
 }
 
+namespace {
+
+/// Another disk, in the folder `disk`, and another `cp`: a script that finds the real one in ./cp,
+/// a source in $4 and its copy in $5.
+class OtherDisk {
+ public:
+  OtherDisk() { Run("mkdir disk; mount -t tmpfs t disk; cp /bin/cp cp"); }
+  ~OtherDisk() { Run("umount disk"); }
+
+  std::string Run(const std::string& line) const {
+    return house::Run("cd " + scratch_.path() + "; " + line).output;
+  }
+  std::string RunWithCp(const std::string& script, const std::string& line) const {
+    scratch_.write("script", "#!/bin/sh\n" + script + "\n");
+    return Run("chmod +x script; mount --bind script /bin/cp; " + line + "; umount -l /bin/cp");
+  }
+
+ private:
+  const house::ScratchFolder scratch_;
+};
+
+}  // namespace
+
 TEST(Treemove, GoesOnAfterItWasKilled) {
   if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
+  const OtherDisk other;
+  // Killed while the file is copied, and before it has its name.
+  for (const std::string cp : {"head -c 9 \"$4\" >\"$5\"", "./cp \"$@\""}) {
+    SCOPED_TRACE(cp);
+    other.Run(
+        "mkdir -p from/closed disk/to/own; echo the first take >from/closed/take; mkdir from/own; "
+        "chmod 550 from/closed from/own; chmod 711 disk/to/own");
+    other.RunWithCp(cp + "\nkill -9 $PPID", "treemove from disk/to");
+    EXPECT_EQ(other.Run("cat disk/to/closed/take"),
+              "cat: disk/to/closed/take: No such file or directory\n");
+    // A new take may have the name by then.
+    other.Run("echo the whole take >from/closed/take; treemove from disk/to");
+    EXPECT_EQ(other.Run("cat disk/to/closed/take; find disk/to -printf '%m %f\\n' | sort; ls; "
+                        "rm -r disk/to"),
+              "the whole take\n550 closed\n644 take\n711 own\n755 to\ncp\ndisk\nscript\n");
+  }
+}
+
+TEST(Treemove, ASignalLeavesNoPartOfACopy) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
+  const OtherDisk other;
+  EXPECT_THAT(other.RunWithCp("echo part >\"$5\"; kill $PPID; exec sleep 1000",
+                              "mkdir from; touch from/take; treemove from disk/to; echo $?; "
+                              "find from disk"),
+              testing::EndsWith("143\nfrom\nfrom/take\ndisk\ndisk/to\n"));
+  // As `nohup` has it.
+  EXPECT_EQ(other.RunWithCp("kill $PPID; exec ./cp \"$@\"",
+                            "rmdir disk/to; (trap '' TERM; treemove from disk/to); echo $?; "
+                            "find from disk 2>/dev/null"),
+            "0\ndisk\ndisk/to\ndisk/to/take\n");
+}
+
+TEST(Treemove, KeepsWhatIsBeingWritten) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
+  const OtherDisk other;
+  const std::string line = "mkdir -p from; echo begin >from/take; treemove from disk/to",
+                    end = "; cat from/take; find disk; rmdir disk/to";
+  const auto stays = testing::StartsWith("Could not move from/take: somebody writes to it\n");
+  EXPECT_THAT(other.Run("mkdir from; exec 5>from/take; " + line + end),
+              testing::AllOf(stays, testing::EndsWith("\nbegin\ndisk\ndisk/to\n")));
+  EXPECT_THAT(other.RunWithCp("./cp \"$@\"; echo the end >\"$4\"", line + end),
+              testing::AllOf(stays, testing::EndsWith("\nthe end\ndisk\ndisk/to\n")));
+}
+
+TEST(Treemove, MovesToADiskWithoutOwners) {
+  if (!house::MayMount() || !house::IsRoot()) GTEST_SKIP() << "needs root";
+  const OtherDisk other;
+  EXPECT_THAT(
+      other.Run(
+          "mkdir from; echo the take >from/take; touch -d 2001-01-01 from/take\n"
+          "ln -s nowhere from/link; chgrp -hR 1 from; chmod 6550 from/take\n"
+          "setpriv --bounding-set=-chown,-dac_override treemove from disk/to; echo $?\n"
+          "find disk/to/take -printf '%m %TY\n'; cat disk/to/take; readlink disk/to/link; ls"),
+      testing::AllOf(testing::HasSubstr("failed to preserve ownership"),
+                     testing::EndsWith("\n0\n550 2001\nthe take\nnowhere\ncp\ndisk\n")));
+}
+
+TEST(Treemove, KeepsWhatADiskDoesNotTake) {
   const house::ScratchFolder scratch;
   const auto run = [&](const std::string& line) {
-    return house::Run("cd " + scratch.path() + "; " + line).output;
+    return house::Run("cd " + scratch.path() + "; " + line);
   };
-  run("mkdir disk; mount -t tmpfs t disk; cp /bin/mv mv");
-  // Killed while the file is copied, and before it has its name.
-  for (const std::string mv : {"head -c 9 \"$3\" >\"$4\"", "./mv \"$@\""}) {
-    SCOPED_TRACE(mv);
-    run("mkdir -p from/closed disk/to/own; echo the whole take >from/closed/take; mkdir from/own; "
-        "chmod 550 from/closed from/own; chmod 711 disk/to/own");
-    scratch.write("killer", "#!/bin/sh\n" + mv + "\nkill -9 $PPID\n");
-    run("chmod +x killer; mount --bind killer /bin/mv; treemove from disk/to; umount -l /bin/mv");
-    EXPECT_EQ(run("cat disk/to/closed/take"),
-              "cat: disk/to/closed/take: No such file or directory\n");
-    run("treemove from disk/to");
-    EXPECT_EQ(
-        run("cat disk/to/closed/take; find disk/to -printf '%m %f\\n' | sort; ls; rm -r disk/to"),
-        "the whole take\n550 closed\n644 take\n711 own\n755 to\ndisk\nkiller\nmv\n");
-  }
-  // A new take may have the name by then.
-  EXPECT_THAT(run("mkdir from; echo first >from/take; mount --bind killer /bin/mv\n"
-                  "treemove from disk/to; umount -l /bin/mv; echo second >from/take\n"
-                  "treemove from disk/to; cat disk/to/take from/take"),
-              testing::EndsWith("Directory not empty\nfirst\nsecond\n"));
-  run("umount disk");
+  // It is smaller than it says, and only the flush shows that.
+  if (run("mkdir small m; mount -t tmpfs -o size=3M t small; truncate -s 60M small/disk; "
+          "/sbin/mke2fs -qt ext4 -O ^has_journal small/disk; "
+          "mount small/disk m || { umount small; false; }")
+          .status != 0)
+    GTEST_SKIP() << "needs a loop device";
+  EXPECT_THAT(run("mkdir from; head -c 16M /dev/zero | tr '\\0' x >from/take\n"
+                  "treemove from m/to; echo $?; stat -c %s from/take; ls -A m/to; umount m small")
+                  .output,
+              testing::EndsWith("\n1\n16777216\n"));
 }
 
 TEST(Treemove, LosesNothingToAPowerCut) {
@@ -133,9 +203,10 @@ TEST(Treemove, LosesNothingToAPowerCut) {
   };
   if (run("truncate -s 20M disk; /sbin/mke2fs -qt ext4 disk; mkdir m; mount disk m").status != 0)
     GTEST_SKIP() << "needs a loop device";
-  // The file system ends with its journal written, and nothing else.
-  const auto outcome = run(R"(mkdir from; echo the take >from/take; treemove from m/to
-    python3 -c 'import fcntl, os; fcntl.ioctl(os.open("m", 0), 0x8004587d, b"\1\0\0\0")'
-    umount m; mount disk m; cat m/to/take; umount m)");
-  EXPECT_EQ(outcome.output, "the take\n");
+  // The file system ends at once, with nothing more written.
+  const auto outcome = run(R"(
+    mkdir -p from old/empty; echo the take >from/take; treemove from m/to; treemove old m/old
+    python3 -c 'import fcntl, os; fcntl.ioctl(os.open("m", 0), 0x8004587d, b"\2\0\0\0")'
+    umount m; mount disk m; cat m/to/take; ls m/old; umount m)");
+  EXPECT_EQ(outcome.output, "the take\nempty\n");
 }
