@@ -36,7 +36,23 @@ int findings();
 [[noreturn, gnu::format(printf, 1, 2)]] void fatal_finding(const char* format, ...);
 std::string text_of(Place place);
 
-// Time and processes.
+// Time, interrupts and processes.
+
+/// What the machine's one processor does.
+struct Processor {
+  bool interrupts_on = true;
+  bool serving = false;   ///< an interrupt or a timer
+  bool in_model = false;  ///< a device does something
+  int spin_locks = 0;
+  /// Whether interrupts may come now.
+  bool is_free() const { return interrupts_on && !serving && !in_model; }
+};
+extern Processor processor;
+
+/// All interrupts and timers that wait, if they may come now.
+void run_interrupts();
+/// Its first half: the handlers of all lines that wait.
+void serve_lines();
 
 /// Moves the clock. Devices and interrupts do what is due.
 void advance(uint64_t microseconds);
