@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <chrono>
@@ -58,14 +59,20 @@ enum class TlsOutcome {
   failed   ///< error of the protocol
 };
 
+enum class Ending {
+  whole,
+  damaged,  ///< one direction failed; the other still brings what it has
+  torn      ///< an input broke off: its reader must see a reset and not an end
+};
+
 class Relay {
  public:
   explicit Relay(Connection& connection);
   void run();
 
  private:
-  /// Else whoever cut the stream off could make its reader believe that this was all.
-  bool shows_cut() const { return is_cut_ && plain_knows_resets_; }
+  /// After a cut, too: else who did it could make the stream's reader believe that this was all.
+  bool resets() const { return ending_ == Ending::torn || (is_cut_ && plain_knows_resets_); }
   bool wait();
   void read_plain();
   void write_plain();
@@ -74,6 +81,7 @@ class Relay {
   /// Logs all but success. `needs` is what a call waits for.
   TlsOutcome judge(int result, const char* call, const char* system_error, short& needs);
   void fail() { connection_.failed = true; }
+  void worsen(Ending ending) { ending_ = std::max(ending_, ending); }
   void close_tls_output();
   void close_plain_output();
   void end_plain_output(const char* why);
@@ -86,8 +94,7 @@ class Relay {
   // An output stays open until its input has ended and everything is written. After it has failed,
   // its input is still read, and dropped: a peer that can't write may not read either.
   bool plain_in_open_ = true, plain_out_open_ = true, tls_in_open_ = true, tls_out_open_ = true;
-  bool damaged_ = false;         // one direction failed; the other still brings what it has
-  bool is_torn_ = false;         // an input broke off: its reader must see a reset and not an end
+  Ending ending_ = Ending::whole;
   bool is_cut_ = false;          // the TLS side ended without a word
   bool plain_knows_end_ = true;  // false: the end of its input can't be shown to the plain side
   Buffer to_tls_, to_plain_;
@@ -124,7 +131,7 @@ bool Relay::wait() {
                    {tls_needs & POLLOUT ? tls_out_ : -1, POLLOUT, 0}};
   const bool drained = to_tls_.size == 0 && to_plain_.size == 0;
   const bool closing = drained && (!plain_in_open_ || !plain_knows_end_);
-  const int patience = closing || is_torn_ ? CLOSING_TIME : IDLE_TIME;
+  const int patience = closing || ending_ == Ending::torn ? CLOSING_TIME : IDLE_TIME;
   const int ready = wait_ready(ends, has_more ? 0 : patience);
   if (ready < 0) {
     log_errno("select");
@@ -159,16 +166,15 @@ void Relay::run() {
     }
     if (plain_writable_) write_plain();
   }
-  const bool resets = is_torn_ || shows_cut();
   if (!connection_.failed) {
-    let_arrive(tls_out_, CLOSING_TIME, resets);
-    let_arrive(plain_out_, is_cut_ && resets ? IDLE_TIME : CLOSING_TIME, resets);
+    let_arrive(tls_out_, CLOSING_TIME, resets());
+    let_arrive(plain_out_, is_cut_ && resets() ? IDLE_TIME : CLOSING_TIME, resets());
   }
-  if (resets) fail();
+  if (resets()) fail();
   write_log(LOG_NOTICE, "Connection %s: %llu bytes sent to SSL, %llu bytes sent to socket",
-            is_cut_                          ? "cut"
-            : connection_.failed || damaged_ ? "reset"
-                                             : "closed",
+            is_cut_                                          ? "cut"
+            : connection_.failed || ending_ != Ending::whole ? "reset"
+                                                             : "closed",
             sent_to_tls_, sent_to_plain_);
 }
 
@@ -188,7 +194,7 @@ void Relay::read_plain() {
     } else {
       log_errno("read");
     }
-    is_torn_ = true;
+    worsen(Ending::torn);
     plain_in_open_ = false;
     close_plain_output();
     end_tls_output("output buffer empty");
@@ -205,8 +211,8 @@ void Relay::write_plain() {
   } else if (errno == EINTR) {
     write_log(LOG_DEBUG, "Socket write interrupted by a signal - retrying");
   } else if (errno != EAGAIN) {
-    is_torn_ |= errno == ECONNRESET;  // it is EPIPE after a regular end
-    damaged_ = true;
+    // After a regular end it is EPIPE.
+    worsen(errno == ECONNRESET ? Ending::torn : Ending::damaged);
     log_errno("write");
     if (plain_in_ != plain_out_ && !connection_.local_is_socket) return fail();
     close_plain_output();
@@ -253,11 +259,11 @@ void Relay::read_tls() {
       return;
     case TlsOutcome::broken:
     case TlsOutcome::failed:
-      is_torn_ = true;
+      worsen(Ending::torn);
       close_tls_output();
       break;
     case TlsOutcome::cut:
-      is_torn_ |= damaged_;
+      if (ending_ == Ending::damaged) worsen(Ending::torn);
       is_cut_ = true;
       close_tls_output();
       break;
@@ -285,7 +291,7 @@ void Relay::write_tls() {
     case TlsOutcome::failed:
       return fail();
     case TlsOutcome::broken:  // what the peer sent before it went can still be read
-      damaged_ = true;
+      worsen(Ending::damaged);
       break;
     case TlsOutcome::cut:
     case TlsOutcome::closed:
@@ -308,7 +314,7 @@ void Relay::close_plain_output() {
 
 void Relay::end_tls_output(const char* why) {
   if (!tls_out_open_ || plain_in_open_ || to_tls_.size > 0) return;
-  if (is_torn_) {
+  if (ending_ == Ending::torn) {
     tls_out_open_ = false;
     return;
   }
@@ -324,7 +330,7 @@ void Relay::end_tls_output(const char* why) {
 void Relay::end_plain_output(const char* why) {
   if (!plain_out_open_ || tls_in_open_ || to_plain_.size > 0) return;
   plain_out_open_ = false;
-  if (is_torn_ || shows_cut()) return;
+  if (resets()) return;
   if (shutdown(plain_out_, SHUT_WR) != 0) {
     plain_knows_end_ = false;
     if (plain_out_ != plain_in_) close_standard_output();
