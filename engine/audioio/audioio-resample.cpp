@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 #include "base/hxu_utils.h"
@@ -14,6 +15,9 @@ constexpr int kTailBlocks = 8;
 
 /// The converter can't do more, up or down.
 constexpr int kMostRatio = 256;
+
+/// So far around a sample the converter's longest filter reaches, in samples of the lower rate.
+constexpr int kFilterReach = 150;
 
 constexpr int kLowQuality = 5, kDefaultQuality = 50, kHighQuality = 100;
 
@@ -108,7 +112,6 @@ void AUDIO_IO_RESAMPLE::prepare_converter() {
   ready_.set_number_of_channels(channels());
   ready_.reserve_length_in_samples(buffersize() + static_cast<int>(scaled(length)) + 1);
   ready_.set_length_in_samples(0);
-  consumed_ = produced_ = 0;
   tail_blocks_ = 0;
 }
 
@@ -116,7 +119,13 @@ void AUDIO_IO_RESAMPLE::seek_position() {
   kind_.log(VMR_LOGGER::OBJECTS, "seek_position ", position_in_samples(), ".");
   finished_ = false;
   if (child_rate_ <= 0) return;
-  seek_child(position_in_samples() * child_rate_ / samples_per_second());
+  // Conversion begins where both rates meet on a whole sample, and so early that the silence before
+  // it isn't heard any more.
+  const int64_t step = samples_per_second() / std::gcd(samples_per_second(), child_rate_);
+  const int64_t reach = std::max<int64_t>(scaled(kFilterReach), kFilterReach);
+  produced_ = std::max<int64_t>(position_in_samples() - reach, 0) / step * step;
+  consumed_ = produced_ * child_rate_ / samples_per_second();
+  seek_child(consumed_);
   if (child()->is_open()) prepare_converter();
 }
 
@@ -141,10 +150,11 @@ bool AUDIO_IO_RESAMPLE::convert_block() {
   int length = block_->length_in_samples();
   if (tail_blocks_ > 0)
     length = static_cast<int>(std::min<int64_t>(length, scaled(consumed_) - produced_));
-  if (length == 0) return true;
+  const int early =
+      static_cast<int>(std::clamp<int64_t>(position_in_samples() - produced_, 0, length));
   const int at = ready_.length_in_samples();
-  ready_.set_length_in_samples(at + length);
-  ready_.copy_range(*block_, 0, length, at);
+  ready_.set_length_in_samples(at + length - early);
+  ready_.copy_range(*block_, early, length, at);
   produced_ += length;
   return true;
 }

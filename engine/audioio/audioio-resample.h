@@ -48,6 +48,6 @@ class AUDIO_IO_RESAMPLE : public AUDIO_OBJECT<AUDIO_IO_RESAMPLE, AUDIO_IO_PARAME
   /// The child's samples, converted in place. Made anew at each seek: a converter remembers.
   std::optional<SAMPLE_BUFFER> block_;
   SAMPLE_BUFFER ready_;                  ///< converted and not yet delivered
-  int64_t consumed_ = 0, produced_ = 0;  ///< since the last seek
+  int64_t consumed_ = 0, produced_ = 0;  ///< where the converter is in the child and in our sound
   int tail_blocks_ = 0;
 };

@@ -11,9 +11,11 @@
 
 namespace {
 
-/// Knows memory files: "NAME.mem", and "NAME.header" that tells its rate itself.
+/// Knows memory files: "NAME.mem", and "NAME.header" that tells its rate itself; and how to
+/// resample them.
 std::unique_ptr<AUDIO_IO> CreateObject(const std::string& arg) {
   const std::string name = hxu_get_argument(1, arg);
+  if (name.starts_with("resample")) return std::make_unique<AUDIO_IO_RESAMPLE>(CreateObject);
   if (!name.ends_with(".mem") && !name.ends_with(".header")) return nullptr;
   auto file = std::make_unique<MEMORY_FILE>(name);
   if (name.ends_with(".header")) file->header_rate = 22050;
@@ -160,13 +162,21 @@ TEST(Resample, DeliversTheSameSoundInFullBlocks) {
     for (size_t i = 200; i + 200 < samples.size(); ++i)
       ASSERT_NEAR(samples[i], expected[i], c.tolerance) << i;
 
-    // A seek goes to the same moment of the child.
-    proxy->seek_position_in_samples(c.to / 4);
-    EXPECT_EQ(proxy->child()->position_in_samples(), c.from / 4);
-    EXPECT_NEAR(static_cast<double>(ReadAll(*proxy).size()), expected_length - c.to / 4, 1);
     proxy->seek_to_beginning();
     EXPECT_EQ(ReadAll(*proxy), samples);
     proxy->close();
+
+    // Each block is sought, and all fit together.
+    const auto reverse = Make<AUDIO_IO_REVERSE>({"reverse", c.keyword, c.rate, c.name},
+                                                AUDIO_IO::io_read, c.to, 1000);
+    reverse->open();
+    std::vector<float> reversed = ReadAll(*reverse);
+    std::ranges::reverse(reversed);
+    const float precision = c.tolerance > 0.01F ? c.tolerance : 1e-6F;
+    ASSERT_EQ(reversed.size(), samples.size());
+    for (size_t i = 0; i < samples.size(); ++i)
+      ASSERT_NEAR(reversed[i], samples[i], precision) << i;
+    reverse->close();
   }
 }
 
