@@ -1,6 +1,8 @@
 #include "formats/audioio-sndfile.h"
 
+#include <fcntl.h>
 #include <sys/mman.h>
+#include <sys/sendfile.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -97,6 +99,54 @@ int64_t MostBytes(int format) {
   }
 }
 
+/// With more than this before the sound, an update overruns the library's memory.
+constexpr off_t kLongestHeader = 1 << 15;
+
+/// What must be the same after an update. Empty for a file that the library can't read.
+struct LAYOUT {
+  off_t start = 0, end = 0;  ///< of the sound
+  int format = 0, channels = 0, rate = 0;
+
+  bool operator==(const LAYOUT&) const = default;
+};
+
+LAYOUT LayoutOf(int file, SF_INFO info) {
+  lseek(file, 0, SEEK_SET);
+  SNDFILE* const opened = sf_open_fd(file, SFM_READ, &info, SF_FALSE);
+  if (!opened) return {};
+  const auto place_of = [&](sf_count_t frame) {
+    sf_seek(opened, frame, SEEK_SET);
+    return lseek(file, 0, SEEK_CUR);
+  };
+  const LAYOUT layout = {place_of(0), place_of(info.frames), info.format, info.channels,
+                         info.samplerate};
+  sf_close(opened);
+  return layout;
+}
+
+/// As soon as a file is opened for an update, the library writes a header of its own. Where another
+/// program has written a longer one, all samples move; and some files are refused only after that.
+/// So it gets a copy first, in memory and without the sound.
+bool KeepsItsSound(const std::string& name, const SF_INFO& format) {
+  const int file = open(name.c_str(), O_RDONLY | O_CLOEXEC),
+            copy = memfd_create("trial", MFD_CLOEXEC);
+  const LAYOUT layout = LayoutOf(file, format);
+  bool is_kept = layout != LAYOUT{} && layout.start <= kLongestHeader &&
+                 ftruncate(copy, lseek(file, 0, SEEK_END)) == 0;
+  for (off_t place : {off_t{0}, layout.end})  // what stands before the sound and behind it
+    is_kept = is_kept && lseek(copy, place, SEEK_SET) == place &&
+              sendfile(copy, file, &place, kLongestHeader) >= 0;
+  if (is_kept) {
+    SF_INFO info = format;
+    lseek(copy, 0, SEEK_SET);
+    SNDFILE* const updated = sf_open_fd(copy, SFM_RDWR, &info, SF_FALSE);
+    is_kept = updated && sf_close(updated) == 0 && LayoutOf(copy, format) == layout;
+  }
+  close(copy);
+  close(file);
+  return is_kept;
+}
+
 }  // namespace
 
 SNDFILE_INTERFACE::~SNDFILE_INTERFACE() {
@@ -140,6 +190,13 @@ void SNDFILE_INTERFACE::open_file() {
   if (io_mode() != io_read && !is_update && !sf_format_check(&info))
     throw SETUP_ERROR(SETUP_ERROR::sample_format, problem + format_refusal());
   std::unique_ptr<SNDFILE, CLOSER> file;
+  if (is_update && !KeepsItsSound(name, info)) {
+    file.reset(sf_open(name.c_str(), SFM_READ, &info));
+    throw SETUP_ERROR(SETUP_ERROR::io_mode,
+                      problem + (file ? " Another program has written it, and an update would "
+                                        "destroy its sound."
+                                      : ""));
+  }
   if (!keeps_old_)
     file.reset(sf_open(name.c_str(), is_pipe ? SFM_WRITE : mode.sndfile_mode, &info));
   else if (access(name.c_str(), W_OK) == 0)

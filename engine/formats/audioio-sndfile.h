@@ -9,7 +9,8 @@
 #include "audioio/audio-object.h"
 #include "audioio/audioio-buffered.h"
 
-/// Sound files through libsndfile. The name's ending chooses the kind of a new file.
+/// Sound files through libsndfile. The name's ending chooses the kind of a new file. open() refuses
+/// to update a file whose sound wouldn't stay as it is.
 class SNDFILE_INTERFACE : public AUDIO_OBJECT<SNDFILE_INTERFACE, AUDIO_IO_BUFFERED> {
  public:
   /// The second is the file's name when the first is "sndfile"; an ending in the third, such as

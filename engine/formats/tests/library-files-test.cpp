@@ -220,6 +220,57 @@ TEST_F(LibraryFiles, AFailedOpenLeavesTheObjectClosedAndTheFileAsItWas) {
   EXPECT_EQ(directory_.read("take.aiff"), "precious");
 }
 
+/// For an update libsndfile writes a header of its own length, whatever stood there.
+TEST_F(LibraryFiles, AnUpdateNeverMovesTheSoundOfOtherPrograms) {
+  const std::string sox = "sox -D -n -r 22050 -c 2 -b 24 ", sine = " synth 0.1 sine 441 gain -6",
+                    tagged = "ffmpeg -v error -i " + directory_.path("plain.aiff") +
+                             " -metadata title=Take -write_id3v2 1 -c:a pcm_s24";
+  struct {
+    const char* name;
+    std::string command;  // is followed by the file's name and, for sox, by what it holds
+    bool is_updated;
+  } const cases[] = {{"plain.aiff", sox, true},
+                     {"plain.w64", sox, true},
+                     {"comment.aiff", sox + "--comment Take ", true},
+                     {"comment.au", sox, false},
+                     {"padded.w64", tagged + "le ", false},
+                     {"tag-behind.aiff", tagged + "be ", false},
+                     {"long-tag.aiff", sox, false}};
+  for (const auto& c : cases) {
+    path_ = directory_.path(c.name);
+    Output(c.command + path_ + (c.command.starts_with("sox") ? sine : ""));
+    std::string bytes = directory_.read(c.name);
+    if (path_.ends_with("long-tag.aiff")) {  // would overrun the library's memory
+      bytes.insert(bytes.find("SSND"),
+                   std::string("ID3 \0\0\xEA\x60", 8) + std::string(60'000, 'x'));
+      directory_.write(c.name, bytes);
+    }
+    const auto reader = Make<SNDFILE_INTERFACE>(path_, kRead);
+    reader->open();
+    SOUND sound = Read(*reader);
+    ASSERT_GE(sound[0].size(), 2000U) << c.name;
+
+    const auto file = Make<SNDFILE_INTERFACE>(path_, kUpdate);
+    if (!c.is_updated) {
+      EXPECT_THAT(OpenError(*file), HasSubstr("Another program has written it")) << c.name;
+      EXPECT_TRUE(directory_.read(c.name) == bytes) << c.name;
+      continue;
+    }
+    file->open();
+    file->seek_position_in_samples(2000);
+    const SOUND more = Ramp(2, 1000);
+    Write(*file, more);
+    file->close();
+    for (size_t channel = 0; channel < sound.size(); ++channel) {
+      sound[channel].resize(2000);
+      sound[channel].insert(sound[channel].end(), more[channel].begin(), more[channel].end());
+    }
+    const auto after = Make<SNDFILE_INTERFACE>(path_, kRead);
+    after->open();
+    EXPECT_TRUE(IsSame(Read(*after), sound)) << c.name;
+  }
+}
+
 TEST_F(LibraryFiles, AFileEndsBeforeItsHeaderCannotCountIt) {
   const std::pair<const char*, int64_t> cases[] = {
       {"a.voc", 1 << 22}, {"a.aiff", 1 << 30}, {"a.snd", 1 << 30}};
@@ -255,7 +306,9 @@ TEST_F(LibraryFiles, AFullDiskIsAnError) {
     object->open();
     for (int i = 0; i < 200 && !object->finished(); ++i) Write(*object, Ramp(2, 1024));
     EXPECT_TRUE(object->finished());
+    EXPECT_NE(object->take_error(), "");
     object->close();
+    EXPECT_EQ(object->take_error(), "");  // told once
     EXPECT_THAT(object->error(),
                 StartsWith("Unable to write all of \"" + object->label() + "\": "));
     EXPECT_THAT(object->error(), HasSubstr("File too large"));
