@@ -87,12 +87,13 @@ AUDIO_IO_DB_SERVER::~AUDIO_IO_DB_SERVER() {
   flush();
 }
 
-void AUDIO_IO_DB_SERVER::set_buffer_defaults(int count, int buffersize, int output_count) {
+void AUDIO_IO_DB_SERVER::set_buffer_defaults(int count, int buffersize,
+                                             std::chrono::seconds output_time) {
   DBC_REQUIRE(!is_running(), "is_running() != true");
   // A ring needs a slot to fill, one to empty and one between them.
   buffercount_ = std::max(count, 3);
-  output_count_ = std::max(buffercount_, output_count);
   buffersize_ = std::max(buffersize, 1);
+  output_time_ = output_time;
 }
 
 std::vector<AUDIO_IO_DB_SERVER::CLIENT>::iterator AUDIO_IO_DB_SERVER::find(const AUDIO_IO* object) {
@@ -102,7 +103,9 @@ std::vector<AUDIO_IO_DB_SERVER::CLIENT>::iterator AUDIO_IO_DB_SERVER::find(const
 
 void AUDIO_IO_DB_SERVER::register_client(AUDIO_IO* object) {
   DBC_REQUIRE(object != nullptr, "aobject != 0");
-  const int count = IsInput(*object) ? buffercount_ : output_count_;
+  const int64_t late = output_time_.count() * object->samples_per_second() / buffersize_;
+  const int count =
+      IsInput(*object) ? buffercount_ : std::max(buffercount_, static_cast<int>(late));
   auto ring = std::make_unique<AUDIO_IO_DB_BUFFER>(
       count, std::max(buffersize_, object->buffersize()), object->channels());
   Log(VMR_LOGGER::SYSTEM, "Registering client ", clients_.size(), ". Buffer count ", count, ".");

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
@@ -27,8 +28,8 @@ class AUDIO_IO_DB_SERVER {
   AUDIO_IO_DB_SERVER& operator=(const AUDIO_IO_DB_SERVER&) = delete;
 
   /// Slots in a ring, and samples in a slot, for objects registered from now on. The ring of an
-  /// output has `output_count` slots at least.
-  void set_buffer_defaults(int count, int buffersize, int output_count = 0);
+  /// output holds so much time at least.
+  void set_buffer_defaults(int count, int buffersize, std::chrono::seconds output_time = {});
 
   /// The object must be open, and stay so until it is unregistered. Its mode tells the ring's
   /// direction.
@@ -86,8 +87,9 @@ class AUDIO_IO_DB_SERVER {
 
   /// Changed only while the disk thread pauses.
   std::vector<CLIENT> clients_;
-  int buffercount_ = 32, output_count_ = 32;
+  int buffercount_ = 32;
   int buffersize_ = 1024;
+  std::chrono::seconds output_time_{};
   std::thread thread_;
   std::atomic<bool> paced_ = true;
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <chrono>
 
 #include "audioio/audioio-device.h"
 #include "audioio/vmr-engine-driver.h"
@@ -6,9 +7,8 @@
 
 namespace {
 
-/// So many samples of a recording wait for a disk that has to wake up, or to write a full cache:
-/// 20 seconds.
-constexpr int kLateDisk = 1'000'000;
+/// So long a recording waits for a disk that has to wake up, or to write a full cache.
+constexpr std::chrono::seconds kLateDisk(20);
 
 /// What an option has set counts before what the buffering mode gives.
 template <typename T>
@@ -153,8 +153,7 @@ void VMR_CHAINSETUP::switch_to_direct_or_db_mode() {
 
   const int size = buffersize();
   if (size == 0) Log(VMR_LOGGER::INFO, "WARNING: Buffersize set to 0.");
-  db_server_repp->set_buffer_defaults(size ? double_buffer_size() / size : 0, size,
-                                      size ? kLateDisk / size : 0);
+  db_server_repp->set_buffer_defaults(size ? double_buffer_size() / size : 0, size, kLateDisk);
 }
 
 AUDIO_IO* VMR_CHAINSETUP::add_proxies(AUDIO_IO* object, bool buffered) {

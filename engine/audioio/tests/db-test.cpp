@@ -200,6 +200,17 @@ TEST_F(SlowDisk, WhatAStalledDiskMissesIsSilentAndReported) {
   EXPECT_THAT(client.error(), testing::StartsWith("The disk was too slow for \"take\": 0.000 s"));
 }
 
+TEST_F(DoubleBuffering, ARecordingWaitsForALateDiskAtAnyRate) {
+  server.set_buffer_defaults(3, 1000, std::chrono::seconds(2));
+  for (const int rate : {44000, 192000}) {
+    MEMORY_FILE file("take", AUDIO_IO::io_write);
+    file.set_samples_per_second(rate);
+    AUDIO_IO_DB_CLIENT client(&server, &file);
+    client.open();
+    EXPECT_EQ(server.get_client_buffer(&file)->write_space(), 2 * rate / 1000 - 1);
+  }
+}
+
 TEST_F(SlowDisk, ATakeThatEndsInAGapHasItsLength) {
   Write(client, 1, 30);
   std::thread disk([this] { Release(); });

@@ -345,10 +345,14 @@ TEST_F(EngineTest, RecordingsBeginWhereThePlaybackIsHeard) {
   output({"2"}, "out");
   csetup.multitrack_mode_rep = csetup.multitrack_mode_override_rep = true;
   csetup.multitrack_offset_rep = 12;
-  csetup.set_max_length_in_samples(20);
-  run();
-  EXPECT_EQ(Disk()["out"].size(), 20);
-  EXPECT_EQ(Disk()["recorded"].size(), 12);
+  launch();
+  for (const int length : {20, 40}) {  // behind a stop, too
+    csetup.set_max_length_in_samples(length);
+    post(VMR_ENGINE::engine_cmd_start);
+    EXPECT_TRUE(engine->wait_for_stop(60));
+    EXPECT_EQ(Disk()["out"].size(), length);
+    EXPECT_EQ(Disk()["recorded"].size(), length - 8);
+  }
 }
 
 TEST_F(EngineTest, PeriodsAllocateNothing) {
@@ -448,7 +452,7 @@ TEST_F(EngineTest, AFailedOutputStopsTheEngine) {
 }
 
 TEST_F(EngineTest, ATakeWaitsForADiskThatWakesUp) {
-  constexpr int kPeriod = 1000, kPeriods = 900;  // 20 seconds
+  constexpr int kPeriod = 1000, kPeriods = 880;  // 20 seconds
   csetup.set_buffersize(kPeriod);
   csetup.set_double_buffering(true);
   select({"1"}, 1);
