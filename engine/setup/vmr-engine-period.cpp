@@ -1,9 +1,8 @@
 // What the engine does in each period.
-#include <immintrin.h>
-
 #include <algorithm>
 
 #include "base/dbc.h"
+#include "basics/denormals.h"
 #include "setup/vmr-chain.h"
 #include "setup/vmr-engine-impl.h"
 
@@ -11,9 +10,7 @@ void VMR_ENGINE::engine_iteration() {
   const PERIOD_SCOPE period;
   DBC_CHECK(is_running(), "is_running() == true");
   VMR_ENGINE_IMPL& impl = *impl_repp;
-  // Each driver has a thread of its own for this. Denormals count as zero there: they would cost
-  // too much time.
-  _mm_setcsr(_mm_getcsr() | 0x8040);
+  FlushDenormals();  // each driver has a thread of its own for this
   if (impl.profiling) {
     impl.loop_timer.start();
     impl.slow_loop_timer.start();
