@@ -223,7 +223,8 @@ void QZInterface::update_statusbar() {
   position_update();
   const VMR_CHAINSETUP* csetup = control_.selected_chainsetup_object();
   std::string error = csetup ? csetup->error() : "";
-  if (!error.empty() && control_.is_connected() && !control_.is_engine_started())
+  if (!error.empty() && control_.is_connected() && !control_.is_engine_started() &&
+      !csetup->has_failed(0))
     error += " Press Start to go on.";
   status_bar_->showMessage(" [ " + status + ", " + QString::number(position_seconds_, 'f', 3) +
                            "sec ] " + (error.empty() ? "." : QString::fromStdString(error)));

@@ -84,7 +84,11 @@ void AUDIO_IO_DB_CLIENT::close() {
 
 std::string AUDIO_IO_DB_CLIENT::error() const {
   const std::string other = AUDIO_IO_PROXY::error();
-  if (!other.empty() || lost_ == 0) return other;
+  return other.empty() ? lateness() : other;
+}
+
+std::string AUDIO_IO_DB_CLIENT::lateness() const {
+  if (lost_ == 0) return "";
   return (STRING_BUILDER() << "The disk was too slow for \"" << child()->label() << "\": "
                            << static_cast<double>(lost_) / samples_per_second() << " s are silent.")
       .text();

@@ -32,6 +32,8 @@ class AUDIO_IO_DB_CLIENT : public AUDIO_IO_PROXY {
   void flush(bool ended) override;
   bool finished() const override { return finished_; }
   std::string error() const override;
+  /// What the disk was too slow for since open(), as a part of error(); it may still grow.
+  std::string lateness() const;
   void seek_position() override;
   /// Gets another ring, of the size that the server gives now. An output is complete by then.
   void renew_ring();

@@ -29,6 +29,11 @@ std::string AUDIO_IO_PROXY::error() const {
   return own.empty() ? child_->error() : own;
 }
 
+std::string AUDIO_IO_PROXY::take_error() {
+  const std::string own = AUDIO_IO::take_error();
+  return own.empty() ? child_->take_error() : own;
+}
+
 void AUDIO_IO_PROXY::set_buffersize(int samples) {
   buffersize_rep = samples;
   child_->set_buffersize(samples);

@@ -35,6 +35,7 @@ class AUDIO_IO_PROXY : public AUDIO_IO {
   void write_buffer(SAMPLE_BUFFER* buffer) override { child()->write_buffer(buffer); }
   bool finished() const override { return child()->finished(); }
   std::string error() const override;
+  std::string take_error() override;
   void flush(bool ended) override { child()->flush(ended); }
   void seek_position() override { child()->seek_position(); }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <utility>
 
 #include "audioio/audioio-manager.h"
 #include "base/dbc.h"
@@ -47,11 +48,17 @@ std::string AUDIO_IO::error() const {
   return error_;
 }
 
+std::string AUDIO_IO::take_error() {
+  const std::lock_guard lock(error_lock);
+  return std::exchange(untold_error_, {});
+}
+
 void AUDIO_IO::report_error(const std::string& text) {
   {
     const std::lock_guard lock(error_lock);
-    if (!error_.empty()) return;
-    error_ = text;
+    if (!untold_error_.empty()) return;
+    untold_error_ = text;
+    if (error_.empty()) error_ = text;
   }
   Log(VMR_LOGGER::ERROR, text);
 }

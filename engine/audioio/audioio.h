@@ -91,7 +91,11 @@ class AUDIO_IO : public DYNAMIC_OBJECT<std::string>,
   /// included: `Unable to write all of "take.wav": No space left on device.` The first error
   /// counts; empty without one. The object may go on in spite of it. Any thread may ask.
   virtual std::string error() const;
-  /// Logs an error and keeps it for error(). Also for whoever reads or writes the object.
+  /// An error that nobody has taken yet, also from before the last open(); empty without one. Who
+  /// takes it tells the user: each is told once.
+  virtual std::string take_error();
+  /// Logs an error and keeps it for both. While one waits to be taken, others count as its
+  /// consequences. Also for whoever reads or writes the object.
   void report_error(const std::string& text);
 
   /// Brings what was written so far into the file, where other programs find it. `ended`: nothing
@@ -139,5 +143,5 @@ class AUDIO_IO : public DYNAMIC_OBJECT<std::string>,
   int io_mode_;
   bool nonblocking_ = false;
   bool open_ = false;
-  std::string error_;
+  std::string error_, untold_error_;
 };

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <utility>
 
 #include "base/dbc.h"
 #include "base/hxu_realtime.h"
@@ -36,7 +37,7 @@ void VMR_CONTROL_BASE::launch_engine_thread(bool batch) {
 
   VMR_CHAINSETUP* csetup = session_repp->connected_chainsetup();
   try {
-    csetup->renew_devices();
+    csetup->renew_objects();
   } catch (const VMR_ERROR& error) {
     fail_to_start(error.message());
     return;
@@ -76,10 +77,21 @@ void VMR_CONTROL_BASE::halt_engine() {
 }
 
 void VMR_CONTROL_BASE::need_engine(bool batch) {
-  if (is_engine_started() && !is_engine_busy() &&
-      session_repp->connected_chainsetup()->has_lost_devices())
-    halt_engine();
+  if (VMR_CHAINSETUP* csetup = session_repp->connected_chainsetup()) {
+    keep_errors(*csetup);  // what comes from now on is the next run's
+    if (is_engine_started() && !is_engine_busy() && csetup->has_lost_objects()) halt_engine();
+  }
   if (!is_engine_started()) launch_engine_thread(batch);
+}
+
+void VMR_CONTROL_BASE::keep_errors(VMR_CHAINSETUP& csetup) {
+  for (const std::string& error : csetup.take_errors())
+    if (untold_errors_rep.find(error) == std::string::npos)
+      untold_errors_rep += (untold_errors_rep.empty() ? "" : " ") + error;
+}
+
+void VMR_CONTROL_BASE::tell_errors() {
+  if (!untold_errors_rep.empty()) set_last_error(std::exchange(untold_errors_rep, {}));
 }
 
 void VMR_CONTROL_BASE::start() {
@@ -121,17 +133,17 @@ void VMR_CONTROL_BASE::run(bool batch) {
   Log(VMR_LOGGER::SUBSYSTEM, "Controller/Starting batch processing");
   need_engine(batch);
   if (VMR_ENGINE* started = engine_repp.get()) {
-    const VMR_CHAINSETUP* csetup = session_repp->connected_chainsetup();
+    VMR_CHAINSETUP* csetup = session_repp->connected_chainsetup();
     const int64_t position = csetup->position_in_samples();
     started->post_command(VMR_ENGINE::engine_cmd_start, 0);
     while (!started->wait_for_stop(60)) {
     }
-    if (const std::string error = csetup->error(); !error.empty())
-      set_last_error(error);
+    if (const std::vector<std::string> errors = csetup->take_errors(); !errors.empty())
+      set_last_error(hxu_join_strings(errors, " "));
     else if (csetup->position_in_samples() == position)
       fail_to_start("Can't start processing: engine startup failed. (3)");
     else if (started->has_failed())
-      set_last_error(started->failure());
+      set_last_error("Processing has ended with an error.");
     // Such an engine ends by itself when its work is done.
     if (started->batch_mode() && started->status() != VMR_ENGINE::engine_status_stopped)
       halt_engine();

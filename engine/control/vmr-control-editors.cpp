@@ -98,7 +98,7 @@ void VMR_CONTROL_OBJECTS::edit_chainsetup() {
   if (was_connected || edited.name().empty() || edited.name() == file) edited.set_name(name);
   edited.set_filename(filename);
 
-  if (was_connected) disconnect_chainsetup();
+  if (was_connected) close_chainsetup();
   const std::string old_name = file + ".old";
   old.set_name(old_name);
   if (!session_repp->add_chainsetup(std::move(loaded))) {

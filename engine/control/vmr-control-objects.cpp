@@ -135,7 +135,7 @@ void VMR_CONTROL_OBJECTS::connect_chainsetup() {
               "selected_chainsetup_repp != 0 && selected_chainsetup_repp->is_valid() == true");
   if (session_repp->connected_chainsetup() == selected_chainsetup_repp && !require_reconnectable())
     return;
-  if (session_repp->connected_chainsetup()) disconnect_chainsetup();
+  close_chainsetup();
   const std::vector<AUDIO_IO*> inputs = selected_chainsetup_repp->inputs;
   const std::vector<AUDIO_IO*> outputs = selected_chainsetup_repp->outputs;
   std::string reason;
@@ -158,13 +158,18 @@ void VMR_CONTROL_OBJECTS::connect_chainsetup() {
 }
 
 void VMR_CONTROL_OBJECTS::disconnect_chainsetup() {
+  close_chainsetup();
+  tell_errors();
+}
+
+void VMR_CONTROL_OBJECTS::close_chainsetup() {
   if (!session_repp->connected_chainsetup()) return;
   if (is_engine_started()) stop_on_condition();
   halt_engine();
   Log(VMR_LOGGER::INFO, "Disconnecting chainsetup:  \"", connected_chainsetup(), "\".");
-  const VMR_CHAINSETUP& csetup = *session_repp->connected_chainsetup();
+  VMR_CHAINSETUP& csetup = *session_repp->connected_chainsetup();
   session_repp->disconnect_chainsetup();
-  if (const std::string error = csetup.error(); !error.empty()) set_last_error(error);
+  keep_errors(csetup);
 }
 
 // Settings.

@@ -43,8 +43,7 @@ class VMR_CONTROL_OBJECTS : public VMR_CONTROL_BASE {
   void save_chainsetup(const std::string& filename);
   /// Disconnects the one that is connected, which ends its engine. Starts none.
   void connect_chainsetup();
-  /// Does nothing when none is. Leaves the first error of the inputs and outputs, if there was one
-  /// since they were connected.
+  /// Leaves what no command has told of errors of inputs and outputs, also when none is connected.
   void disconnect_chainsetup();
   /// Opens it in the user's text editor, as a file, and waits.
   void edit_chainsetup();
@@ -171,6 +170,9 @@ class VMR_CONTROL_OBJECTS : public VMR_CONTROL_BASE {
   void wave_edit_audio_object();
 
  protected:
+  /// Disconnects on the way to something else: errors wait for disconnect_chainsetup().
+  void close_chainsetup();
+
   // What an operation needs. They answer false, and leave an error, when it isn't there.
 
   bool require_selected();

@@ -164,7 +164,7 @@ bool VMR_CONTROL::prepare_action(int id) {
         "WARNING: This operation requires that chainsetup is disconnected. Temporarily "
         "disconnecting...");
     was_running_rep = stop_for_edit();
-    disconnect_chainsetup();
+    close_chainsetup();
     temporarily_disconnected_rep = true;
   }
   if ((needs & kCommandsDone) != 0) wait_for_commands();

@@ -65,10 +65,10 @@ void AUDIO_IO_FORKED_CODER::try_encoder() {
     stream_.clean_child();
   }
   unlink(file.c_str());
-  if (has_room && !stream_.error().empty())
+  if (const std::string error = stream_.take_error(); !error.empty())
     throw SETUP_ERROR(SETUP_ERROR::sample_format, std::string(kind_.error_prefix) +
                                                       "Can't open file " + file_name() +
-                                                      " for writing: " + stream_.error() + ".");
+                                                      " for writing: " + error + ".");
 }
 
 void AUDIO_IO_FORKED_CODER::open() {
@@ -120,7 +120,10 @@ void AUDIO_IO_FORKED_CODER::end_coder() {
   if (stream_.pid_of_child() != 0)
     kind_.log(VMR_LOGGER::OBJECTS, kind_.cleaning_child, stream_.pid_of_child(), ".");
   stream_.clean_child();
-  if (io_mode() != io_read && !stream_.error().empty()) report_transfer_error(stream_.error());
+  const std::string error = stream_.take_error();
+  if (io_mode() == io_read || error.empty()) return;
+  finished_rep = true;
+  report_transfer_error(error);
 }
 
 void AUDIO_IO_FORKED_CODER::stop_coder() {
@@ -156,8 +159,8 @@ int AUDIO_IO_FORKED_CODER::read_samples(unsigned char* target, int frames) {
     const bool is_empty = read == 0 && position_in_samples() == 0;
     if (is_empty) log_start_failure(decoder_description());
     stream_.wait_for_end();
-    if (!stream_.error().empty())
-      report_transfer_error(stream_.error());
+    if (const std::string error = stream_.take_error(); !error.empty())
+      report_transfer_error(error);
     else if (is_empty)
       report_transfer_error("there is no sound in it");
     finished_rep = true;
@@ -181,8 +184,8 @@ void AUDIO_IO_FORKED_CODER::write_samples(const unsigned char* source, int frame
     stream_position_ += frames;
     return;
   }
-  finished_rep = true;
   report_write_failure();
   end_coder();
-  report_transfer_error("its encoder has ended");
+  if (!finished_rep) report_transfer_error("its encoder has ended");
+  finished_rep = true;
 }

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/private-temp-directory.h"
@@ -50,13 +51,13 @@ class AUDIO_IO_FORKED_STREAM {
   /// when the program takes nothing more.
   bool write_bytes(const void* source, size_t bytes);
 
-  /// Behind the last byte of a program that writes to us: error() is final then.
+  /// Behind the last byte of a program that writes to us: take_error() is final then.
   void wait_for_end();
   /// Ends the program: one that reads from us gets the rest and may finish its file first.
   void clean_child();
-  /// Why the program didn't start or has failed. Empty for one that was ended before it had written
-  /// everything.
-  const std::string& error() const { return error_; }
+  /// Why the program didn't start or has failed, told once. Empty for one that was ended before it
+  /// had written everything.
+  std::string take_error() { return std::exchange(error_, {}); }
 
  private:
   bool spawn(int child_end, int child_fd);

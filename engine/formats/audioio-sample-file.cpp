@@ -22,9 +22,9 @@ void AUDIO_IO_SAMPLE_FILE::open_file(const std::string& problem, const char* wri
     // Open for reading too, it would never tell that the other end has gone.
     file_->open_path(label(), "wb");
   } else {
-    if (io_mode() == io_readwrite || keeps_old_) file_->open_path(label(), "r+b");
-    if (file_->mode().empty() && !keeps_old_)
-      file_->open_path(label(), io_mode() == io_write ? write_mode : "w+b");
+    const bool is_kept =
+        keeps_old_ || (io_mode() == io_readwrite && std::filesystem::exists(label(), ignored));
+    file_->open_path(label(), is_kept ? "r+b" : io_mode() == io_write ? write_mode : "w+b");
   }
   if (file_->is_ready()) return;
   file_.reset();
@@ -46,9 +46,15 @@ void AUDIO_IO_SAMPLE_FILE::close_file() {
 }
 
 void AUDIO_IO_SAMPLE_FILE::check_file() {
-  if (!file_->has_error()) return;
+  if (finished_ || !file_->has_error()) return;
   finished_ = true;
   report_transfer_error(file_->error_text());
+}
+
+void AUDIO_IO_SAMPLE_FILE::renew_file() {
+  if (io_mode() == io_read || !file_->has_error() || !file_->can_seek()) return;
+  file_->open_path(label(), "r+b");
+  if (file_->length() < data_start_) write_header();
 }
 
 void AUDIO_IO_SAMPLE_FILE::flush(bool) {
@@ -58,8 +64,9 @@ void AUDIO_IO_SAMPLE_FILE::flush(bool) {
 
 void AUDIO_IO_SAMPLE_FILE::seek_position() {
   if (is_open()) {
+    renew_file();
+    if (!file_->has_error()) finished_ = false;
     file_->seek_to(data_start_ + position_in_samples() * frame_size());
-    finished_ = false;
   }
   AUDIO_IO_BUFFERED::seek_position();
 }
@@ -69,9 +76,25 @@ int AUDIO_IO_SAMPLE_FILE::read_samples(unsigned char* target, int frames) {
   if (data_end_ > 0) bytes = std::clamp<int64_t>(data_end_ - file_->position(), 0, bytes);
   file_->read_bytes(target, bytes);
   const int count = static_cast<int>(file_->last_transfer_size() / frame_size());
-  finished_ = count < frames;
   check_file();
+  finished_ = finished_ || count < frames;
   return count;
+}
+
+/// The system fills a gap with zeros, but those of unsigned samples are loud; and another program's
+/// tags may lie behind the sound.
+void AUDIO_IO_SAMPLE_FILE::silence_gap() {
+  const int64_t place = file_->position();
+  if (data_end_ > 0 ? place <= data_end_ : silent_byte() == 0) return;
+  const int64_t length = file_->length();
+  const int64_t end = silent_byte() == 0 ? std::min(place, length) : place;
+  int64_t at = data_end_ > 0 ? data_end_ : length;
+  if (at >= end) return;
+  const std::string silence(1 << 16, static_cast<char>(silent_byte()));
+  file_->seek_to(at);
+  for (; at < end; at += static_cast<int64_t>(silence.size()))
+    file_->write_bytes(silence.data(), std::min<int64_t>(end - at, silence.size()));
+  file_->seek_to(place);
 }
 
 void AUDIO_IO_SAMPLE_FILE::write_samples(const unsigned char* source, int frames) {
@@ -82,8 +105,7 @@ void AUDIO_IO_SAMPLE_FILE::write_samples(const unsigned char* source, int frames
     write_header();
     seek_position();
   }
-  const int64_t bytes = static_cast<int64_t>(frames) * frame_size();
-  file_->write_bytes(source, bytes);
-  finished_ = file_->last_transfer_size() < bytes;
+  if (frames > 0) silence_gap();
+  file_->write_bytes(source, static_cast<int64_t>(frames) * frame_size());
   check_file();
 }

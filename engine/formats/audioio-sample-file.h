@@ -29,6 +29,8 @@ class AUDIO_IO_SAMPLE_FILE : public AUDIO_IO_BUFFERED {
   virtual void write_header() {}
   /// Reports an error of the file, which has finished then.
   void check_file();
+  /// After an error, an output can be written again: there may be room on the disk by now.
+  void renew_file();
 
   std::unique_ptr<VMR_FILE_IO> file_;
   int64_t data_start_ = 0;  ///< in bytes
@@ -36,5 +38,7 @@ class AUDIO_IO_SAMPLE_FILE : public AUDIO_IO_BUFFERED {
   bool keeps_old_ = false;  ///< `file_` is still the old one, which the first sample replaces
 
  private:
+  void silence_gap();
+
   bool finished_ = false;
 };

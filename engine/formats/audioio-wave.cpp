@@ -85,12 +85,17 @@ void WAVEFILE::open() {
   open_file(std::string(kSection) + "Couldn't open file \"" + label() + "\"", "w+b", use_mmap);
   data_start_ = data_end_ = old_data_end_ = 0;
   tail_.clear();
+  is_written_ = false;
   try {
     // An empty file is as good as a new one.
     if (io_mode() == io_read || (io_mode() == io_readwrite && file_->length() > 0))
       read_file();
     else
       write_header();
+    file_->flush();
+    if (file_->has_error())
+      throw SETUP_ERROR(SETUP_ERROR::io_mode, std::string(kSection) + "Unable to write \"" +
+                                                  label() + "\": " + file_->error_text() + ".");
   } catch (...) {
     close_file();
     throw;
@@ -109,6 +114,7 @@ void WAVEFILE::flush(bool) { update_header(); }
 
 void WAVEFILE::write_samples(const unsigned char* source, int frames) {
   AUDIO_IO_SAMPLE_FILE::write_samples(source, frames);
+  is_written_ = is_written_ || frames > 0;
   if (data_end_ > 0) data_end_ = std::max(data_end_, file_->position());
 }
 
@@ -146,12 +152,10 @@ WAVEFILE::CHUNK WAVEFILE::find_chunk(const std::string& id) {
 }
 
 void WAVEFILE::read_file() {
-  if (io_mode() == io_read) {
-    const std::string header = read_text(0, kFirstChunk);
-    if (!header.starts_with("RIFF") || !header.ends_with("WAVE"))
-      throw SETUP_ERROR(SETUP_ERROR::unexpected,
-                        std::string(kSection) + "invalid RIFF-header (read)");
-  }
+  const std::string header = read_text(0, kFirstChunk);
+  if (!header.starts_with("RIFF") || !header.ends_with("WAVE"))
+    throw SETUP_ERROR(SETUP_ERROR::unexpected,
+                      std::string(kSection) + "invalid RIFF-header (read)");
   read_format();
   find_samples();
 }
@@ -215,17 +219,18 @@ void WAVEFILE::write_header() {
                              Store<uint16_t>(channels()) + Store<uint32_t>(samples_per_second()) +
                              Store<uint32_t>(bytes_per_second()) + Store<uint16_t>(frame_size()) +
                              Store<uint16_t>(bits()) + "data" + size;
-  if (!keeps_old_) file_->write_bytes(header.data(), static_cast<int64_t>(header.size()));
+  is_written_ = !keeps_old_;
+  if (is_written_) file_->write_bytes(header.data(), static_cast<int64_t>(header.size()));
   data_start_ = static_cast<int64_t>(header.size());
   set_length_in_samples(0);
 }
 
 void WAVEFILE::update_header() {
   AUDIO_IO_SAMPLE_FILE::flush(false);
-  if (!file_->can_seek() || keeps_old_) return;
+  if (!file_->can_seek() || !is_written_) return;
   const int64_t place = file_->position();
   // The header has its place already: it can be completed although the disk is full.
-  if (file_->has_error()) file_->open_path(label(), "r+b");
+  renew_file();
   const auto write = [this](int64_t position, const std::string& text) {
     file_->seek_to(position);
     file_->write_bytes(text.data(), static_cast<int64_t>(text.size()));

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <utility>
 
 #include "audioio/audioio-device.h"
 #include "audioio/audioio-resample.h"
@@ -287,16 +288,34 @@ void VMR_CHAINSETUP::close_renewable_objects() {
     if (object->is_open()) object->close();
 }
 
-bool VMR_CHAINSETUP::has_lost_devices() const {
+bool VMR_CHAINSETUP::has_failed(size_t output) const {
+  const AUDIO_IO& file = *outputs_direct_rep[output];
+  if (!file.is_open() || file.file_name().empty()) return false;
+  // Who has moved the recording itself to make room would find nothing of what comes next.
+  std::error_code ignored;
+  return file.finished() ||
+         (!file.error().empty() && !std::filesystem::exists(file.file_name(), ignored));
+}
+
+bool VMR_CHAINSETUP::has_lost_objects() const {
   if (engine_driver_repp && !engine_driver_repp->is_ready()) return true;
+  for (size_t n = 0; n < outputs.size(); ++n)
+    if (has_failed(n)) return true;
   const std::vector<AUDIO_IO*> objects = renewable_objects();
   return std::any_of(objects.begin(), objects.end(), [](const AUDIO_IO* object) {
     return AUDIO_IO_DEVICE::is_realtime_object(object) && object->finished();
   });
 }
 
-void VMR_CHAINSETUP::renew_devices() {
-  if (!has_lost_devices()) return;
+void VMR_CHAINSETUP::renew_objects() {
+  for (size_t n = 0; n < outputs.size(); ++n) {
+    if (has_failed(n)) realign_output(n);
+    if (has_failed(n))
+      throw Error(STRING_BUILDER() << "The recording in \"" << outputs[n]->file_name()
+                                   << "\" can't go on after its error. Give the next one another "
+                                      "name, or it is replaced.");
+  }
+  if (!has_lost_objects()) return;
   Log(VMR_LOGGER::INFO, "Opening the realtime objects again.");
   try {
     if (number_of_non_realtime_outputs() == 0) {  // then even another sample rate will do
@@ -343,6 +362,29 @@ std::string VMR_CHAINSETUP::error() const {
   for (const auto* objects : {&inputs, &outputs})
     for (const AUDIO_IO* object : *objects)
       if (std::string error = object->error(); !error.empty()) return error;
+  const std::vector<std::string> lost = losses();
+  return lost.empty() ? "" : lost.front();
+}
+
+std::vector<std::string> VMR_CHAINSETUP::take_errors() {
+  std::vector<std::string> errors;
+  for (const auto* objects : {&inputs, &outputs})
+    for (AUDIO_IO* object : *objects)
+      for (std::string error; !(error = object->take_error()).empty();) errors.push_back(error);
+  // These have other words when they have grown.
+  const std::vector<std::string> lost = losses(),
+                                 told = std::exchange(impl_repp->told_losses, lost);
+  std::ranges::copy_if(lost, std::back_inserter(errors), [&](const std::string& loss) {
+    return std::ranges::find(told, loss) == told.end();
+  });
+  return errors;
+}
+
+/// Gaps that only real-time threads have seen, which report nothing themselves.
+std::vector<std::string> VMR_CHAINSETUP::losses() const {
+  std::vector<std::string> losses;
+  for (const auto& client : impl_repp->db_clients)
+    if (std::string lateness = client->lateness(); !lateness.empty()) losses.push_back(lateness);
   // What a device has lost matters only to those who listen to it again.
   const bool records = std::any_of(outputs.begin(), outputs.end(), [](const AUDIO_IO* output) {
     return !output->file_name().empty();
@@ -350,14 +392,15 @@ std::string VMR_CHAINSETUP::error() const {
   for (const auto* objects : {&inputs, &outputs})
     for (const AUDIO_IO* object : *objects) {
       const auto* device = dynamic_cast<const AUDIO_IO_DEVICE*>(object);
-      if (records && device && device->lost_samples() > 0)
-        return (STRING_BUILDER() << "Overruns of \"" << device->label() << "\": "
-                                 << static_cast<double>(device->lost_samples()) /
-                                        device->samples_per_second()
-                                 << " s are missing.")
-            .text();
+      if (!records || !device || device->lost_samples() == 0) continue;
+      losses.push_back((STRING_BUILDER() << "Overruns of \"" << device->label() << "\": "
+                                         << static_cast<double>(device->lost_samples()) /
+                                                device->samples_per_second()
+                                         << " s are missing.")
+                           .text());
+      return losses;  // all ports of the audio server lose the same
     }
-  return "";
+  return losses;
 }
 
 const AUDIO_IO* VMR_CHAINSETUP::output_at_risk() const {
@@ -405,6 +448,9 @@ void VMR_CHAINSETUP::set_loops() {
   if (!max_length_is_set() && loop_length() > 0)
     Log(VMR_LOGGER::INFO, "Setting loop point to ", hxu_number_to_string(length_in_seconds(), 2),
         ".");
+  else if (!max_length_is_set() && is_looping())
+    Log(VMR_LOGGER::INFO,
+        "WARNING: No input tells its length, so nothing is repeated. Set one with -t.");
   for (const AUDIO_SIDE& side : {kInputs, kOutputs})
     for (size_t n = 0; n < (this->*side.direct).size(); ++n) {
       const auto repeat = impl_repp->repeats.find((this->*side.direct)[n]);
@@ -417,6 +463,13 @@ int64_t VMR_CHAINSETUP::start_in_samples(const AUDIO_SIDE& side, size_t n) const
   return std::llround((this->*side.start_pos)[n] * samples_per_second());
 }
 
+void VMR_CHAINSETUP::seek_object(const AUDIO_SIDE& side, size_t n) {
+  (this->*side.objects)[n]->seek_position_in_samples(position_in_samples() +
+                                                     start_in_samples(side, n));
+}
+
+void VMR_CHAINSETUP::realign_output(size_t output) { seek_object(kOutputs, output); }
+
 void VMR_CHAINSETUP::seek_position() {
   Log(VMR_LOGGER::OBJECTS, "seek position, chainsetup '", name(), "' to pos in sec ",
       position_in_seconds_ceiling(), ".");
@@ -424,9 +477,7 @@ void VMR_CHAINSETUP::seek_position() {
     const AUDIO_IO_DB_SERVER::PAUSE pause(*db_server_repp);
     if (is_enabled() && double_buffering()) db_server_repp->flush();
     for (const AUDIO_SIDE& side : {kInputs, kOutputs})
-      for (size_t n = 0; n < (this->*side.objects).size(); ++n)
-        (this->*side.objects)[n]->seek_position_in_samples(position_in_samples() +
-                                                           start_in_samples(side, n));
+      for (size_t n = 0; n < (this->*side.objects).size(); ++n) seek_object(side, n);
   }
   db_server_repp->wait_for_input();
   for (const auto& chain : chains) chain->seek_position_in_samples(position_in_samples());

@@ -46,6 +46,8 @@ class VMR_CHAINSETUP_IMPL {
   std::map<const AUDIO_IO*, std::unique_ptr<AUDIO_IO_REPEAT>> repeats;
   std::vector<std::unique_ptr<AUDIO_IO_DB_CLIENT>> db_clients;
 
+  std::vector<std::string> told_losses;  ///< by take_errors()
+
   std::vector<std::unique_ptr<AUDIO_IO_MANAGER>> managers;
   std::map<std::string, std::string> manager_options;
 };

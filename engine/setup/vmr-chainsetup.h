@@ -202,15 +202,23 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   /// Opens everything. Throws VMR_ERROR; what was opened by then stays so until the next try.
   void enable();
   void disable();
-  /// A real-time object has lost its sound card or the audio server, or the server has changed.
-  bool has_lost_devices() const;
+  /// A real-time object has lost its sound card or the audio server, the server has changed, or a
+  /// file takes no more sound.
+  bool has_lost_objects() const;
   /// Before a new engine: opens lost devices again. Files that are being written stay open. Throws
-  /// VMR_ERROR, and can be tried again.
-  void renew_devices();
+  /// VMR_ERROR, also when such a file can't go on, and can be tried again.
+  void renew_objects();
+  /// The output is a file that takes no more sound after an error, or is gone from its place.
+  bool has_failed(size_t output) const;
+  /// Moves an output that has missed something to the chain setup's position. What is missing stays
+  /// silent; a file that can go on is ready again.
+  void realign_output(size_t output);
   bool is_enabled() const { return is_enabled_rep; }
   /// The first error of the inputs and outputs since they were opened, closing included; empty when
   /// all is well.
   std::string error() const;
+  /// Their errors that this hasn't answered yet, also from before they were opened.
+  std::vector<std::string> take_errors();
   /// Those whose file the output updates in place.
   std::vector<size_t> inputs_with_file_of(size_t output) const;
   /// An output that would lose the sound it has got if it was closed and opened again; none when
@@ -300,6 +308,7 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   void refine_start_positions();
   void close_objects();
   std::vector<AUDIO_IO*> renewable_objects() const;
+  std::vector<std::string> losses() const;
   void close_renewable_objects();
   void change_common_samplerate(int rate);
   static void check_object_samplerate(const AUDIO_IO* obj, int srate);
@@ -312,6 +321,8 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   void set_loops();
   /// Where the nth object stands at the chain setup's beginning.
   int64_t start_in_samples(const AUDIO_SIDE& side, size_t n) const;
+  /// To the chain setup's position.
+  void seek_object(const AUDIO_SIDE& side, size_t n);
   void lock_all_memory();
   void unlock_all_memory();
 

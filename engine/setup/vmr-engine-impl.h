@@ -112,7 +112,6 @@ class VMR_ENGINE_IMPL {
   Relaxed<int> output_errors = 0;
   Relaxed<int> driver_errors = 0;
   int inputs_not_finished = 1;
-  std::string failure;
 
   REALTIME_VALUE_QUEUE commands;
   std::atomic<int> pending_commands = 0;

@@ -144,10 +144,6 @@ bool VMR_ENGINE::has_failed() const {
          !impl_repp->driver->is_ready();
 }
 
-std::string VMR_ENGINE::failure() const {
-  return impl_repp->failure.empty() ? "Processing has ended with an error." : impl_repp->failure;
-}
-
 bool VMR_ENGINE::is_running() const { return impl_repp->running; }
 
 bool VMR_ENGINE::is_prepared() const { return impl_repp->prepared; }
@@ -214,13 +210,15 @@ void VMR_ENGINE::prepare_operation() {
   csetup.set_locked(true);
 
   impl.connect_chains();
+  // Behind a stop, too, they begin where the playback does.
+  for (size_t n = 0; n < impl.outputs.size(); ++n)
+    if (impl.outputs[n].is_slave && impl.recording_offset > 0) csetup.realign_output(n);
   impl.set_input_length(impl.buffersize);
   impl.mix_buffer.set_rt_lock(true);
   for (const auto& buffer : impl.chain_buffers) buffer->set_rt_lock(true);
   impl.start_servers();
   impl.prepare_realtime_objects();
   impl.rt_target_counter = impl.buffersize;
-  impl.failure.clear();
   impl.stop_posted = false;
 
   if (csetup.raised_priority()) {
@@ -314,12 +312,14 @@ void VMR_ENGINE::stop_operation() {
   impl.mix_buffer.set_rt_lock(false);
   for (const auto& buffer : impl.chain_buffers) buffer->set_rt_lock(false);
   impl.stop_servers();
-  for (VMR_ENGINE_IMPL::ROUTE& output : impl.outputs) {
+  for (size_t n = 0; n < impl.outputs.size(); ++n) {
+    VMR_ENGINE_IMPL::ROUTE& output = impl.outputs[n];
     output.object->flush(impl.batch_mode && impl.finished);
-    if (!std::exchange(output.is_out_of_place, false)) continue;
-    impl.failure = "Effects that change the length can't work in place: \"" +
-                   output.object->file_name() + "\" isn't processed any further.";
-    Log(VMR_LOGGER::ERROR, impl.failure);
+    const bool is_out_of_place = std::exchange(output.is_out_of_place, false);
+    if (is_out_of_place)
+      output.object->report_error("Effects that change the length can't work in place: \"" +
+                                  output.object->file_name() + "\" isn't processed any further.");
+    if (is_out_of_place || csetup.has_failed(n)) csetup.realign_output(n);
   }
 
   if (csetup.raised_priority()) {

@@ -65,8 +65,6 @@ class VMR_ENGINE : public VMR_DRIVEN_ENGINE {
   int status() const override;
   /// An output or the driver has failed in this run. It can be asked after exec(), too.
   bool has_failed() const;
-  /// What to say then when the inputs and outputs know no error. For the time after a stop.
-  std::string failure() const;
   bool is_running() const override;
   /// While this is true the engine's thread may use every part of the chain setup, whatever the
   /// status says: from the moment when a start is posted until after the stop.

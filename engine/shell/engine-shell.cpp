@@ -2,6 +2,7 @@
 // its type, a blank and the value. Messages go to standard error. Options are those of a session.
 // The end of the input or "quit" ends it; the exit status is 1 when the session can't be made or a
 // file is incomplete.
+#include <algorithm>
 #include <clocale>
 #include <csignal>
 #include <iostream>
@@ -11,6 +12,7 @@
 #include "base/vmr-error.h"
 #include "base/vmr-logger.h"
 #include "control/vmr-control.h"
+#include "setup/vmr-chainsetup.h"
 #include "setup/vmr-session.h"
 
 int main(int argc, char** argv) {
@@ -31,6 +33,8 @@ int main(int argc, char** argv) {
     control.clear_last_values();
     control.disconnect_chainsetup();
     if (!control.last_error().empty()) throw VMR_ERROR("ENGINE-SHELL", control.last_error());
+    return std::ranges::any_of(session.chainsetups(),
+                               [](const auto& csetup) { return !csetup->error().empty(); });
   } catch (const VMR_ERROR& error) {
     std::cout << "ERROR: " << error.message() << std::endl;
     return 1;

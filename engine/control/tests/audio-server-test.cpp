@@ -79,7 +79,9 @@ TEST_F(ControlServerTest, ATakeGoesOnAfterTheServerHasEndedTheEngine) {
   while (control.is_engine_started()) std::this_thread::yield();
   play_some();
   EXPECT_EQ(control.buffersize(), 512);
+  EXPECT_EQ(control.last_error(), "");
   control.disconnect_chainsetup();
+  EXPECT_THAT(control.last_error(), testing::HasSubstr("The audio server has changed its period."));
   const std::string take = directory.read("take.raw");
   EXPECT_GE(take.size(), 4 * 20000);
   EXPECT_TRUE(take == source.substr(0, take.size()));

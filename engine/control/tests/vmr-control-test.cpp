@@ -1,5 +1,8 @@
 #include "control/vmr-control.h"
 
+#include <sys/resource.h>
+
+#include <csignal>
 #include <random>
 
 #include "base/hxu_utils.h"
@@ -19,6 +22,23 @@ class ControlTest : public INTERPRETER_TEST {
   void expect(const std::vector<CASE>& cases) {
     for (const auto& [line, answer] : cases) EXPECT_EQ(run(line), answer) << line;
   }
+};
+
+/// While it exists, no file can become longer.
+class FULL_DISK {
+ public:
+  explicit FULL_DISK(rlim_t bytes) {
+    std::signal(SIGXFSZ, SIG_IGN);
+    getrlimit(RLIMIT_FSIZE, &before_);
+    const rlimit full = {bytes, before_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+  }
+  ~FULL_DISK() { setrlimit(RLIMIT_FSIZE, &before_); }
+  FULL_DISK(const FULL_DISK&) = delete;
+  FULL_DISK& operator=(const FULL_DISK&) = delete;
+
+ private:
+  rlimit before_;
 };
 
 }  // namespace
@@ -283,17 +303,89 @@ TEST_F(ControlTest, ATakeStaysUntilTheNextOneHasASample) {
   }
 }
 
+TEST_F(ControlTest, ARecordingGoesOnAfterAFullDisk) {
+  std::string sound(400'000, ' ');
+  for (size_t n = 0; n < sound.size(); ++n) sound[n] = static_cast<char>(1 + n % 251);
+  directory.write("in.raw", sound);
+  for (const std::string take : {"take.raw", "take.wav"}) {
+    SCOPED_TRACE(take);
+    const std::string error = "e Unable to write all of \"" + take + "\": File too large.";
+    set_up({"cs-add job", "c-add a", "ai-add in.raw", "ao-add " + take});
+    {
+      const FULL_DISK full(100'000);
+      EXPECT_EQ(run("run"), error);
+      EXPECT_EQ(run("run"), error) << "the next one has the same words";
+    }
+    set_up({"run", "cs-disconnect"});
+    EXPECT_NE(control.selected_chainsetup_object()->error(), "") << "the take has a gap";
+    const std::string file = directory.read(take);
+    ASSERT_GE(file.size(), sound.size());
+    const std::string written = file.substr(file.size() - sound.size());
+    for (size_t n = 0; n < sound.size(); ++n)
+      ASSERT_TRUE(written[n] == sound[n] || (written[n] == 0 && n > 99'900 && n < 300'000)) << n;
+    set_up({"cs-remove"});
+  }
+}
+
+TEST_F(ControlTest, TellsOnceWhatNoCommandHasMet) {
+  directory.write("in.raw", std::string(400'000, 'x'));
+  set_up({"cs-add job", "c-add a", "ai-add in.raw", "ao-add take.raw"});
+  {
+    const FULL_DISK full(100'000);
+    set_up({"start"});
+    wait_for_status("error");
+  }
+  set_up({"run", "cs-set-length 1", "setpos 0", "run", "cs-remove"});
+  EXPECT_EQ(run("cs-disconnect"), "e Unable to write all of \"take.raw\": File too large.");
+  set_up({"cs-disconnect"});
+}
+
+TEST_F(ControlTest, ATakeThatWasMovedToMakeRoomIsNotWrittenAnyFurther) {
+  directory.write("in.raw", std::string(400'000, 'x'));
+  set_up({"cs-add job", "c-add a", "ai-add in.raw", "ao-add take.raw"});
+  {
+    const FULL_DISK full(100'000);
+    EXPECT_THAT(run("run"), HasSubstr("File too large"));
+  }
+  std::filesystem::rename("take.raw", "safe.raw");
+  EXPECT_THAT(run("run"), StartsWith("e The recording in \"take.raw\" can't go on"));
+  set_up({"cs-disconnect", "run", "cs-disconnect"});
+  EXPECT_EQ(directory.read("safe.raw").size(), 100'000);
+  EXPECT_EQ(directory.read("take.raw").size(), 400'000);
+}
+
+/// A new encoder would replace what there is.
+TEST_F(ControlTest, AnEncodedTakeStaysAsTheFullDiskHasLeftIt) {
+  std::signal(SIGPIPE, SIG_IGN);  // as the engine's programs do
+  std::string noise(400'000, ' ');
+  std::ranges::generate(noise, std::minstd_rand());
+  directory.write("in.raw", noise);
+  set_up({"cs-add job", "c-add a", "ai-add in.raw", "ao-add take.flac"});
+  {
+    const FULL_DISK full(100'000);
+    EXPECT_THAT(run("run"), StartsWith("e Unable to write all of \"take.flac\": "));
+  }
+  const std::string take = directory.read("take.flac");
+  for (const std::string command : {"start", "run", "engine-launch"})
+    EXPECT_THAT(run(command), StartsWith("e The recording in \"take.flac\" can't go on"));
+  set_up({"cs-disconnect"});
+  EXPECT_TRUE(directory.read("take.flac") == take);
+}
+
 TEST_F(ControlTest, EffectsInPlaceKeepTheLength) {
-  const std::string before = directory.read(wav("take.wav", 44100, 22050));
-  set_up({"cs-add job", "c-add a", "ai-add take.wav", "ao-add take.wav"});
+  std::string before(100'000, ' ');
+  std::ranges::generate(before, std::minstd_rand());
+  directory.write("take.raw", before);
+  set_up({"cs-add job", "c-add a", "ai-add take.raw", "ao-add take.raw"});
   for (const std::string shift : {"50", "200"}) {
     set_up({"-ei:" + shift});
-    EXPECT_THAT(run("run"), HasSubstr("can't work in place: \"take.wav\""));
-    EXPECT_TRUE(directory.read("take.wav") == before);
-    set_up({"cop-remove"});
+    EXPECT_THAT(run("run"), HasSubstr("can't work in place: \"take.raw\""));
+    set_up({"cop-remove", "run"});
+    EXPECT_TRUE(directory.read("take.raw") == before) << "all sound stays in its place";
+    set_up({"setpos 0"});
   }
-  set_up({"-ea:50", "setpos 0", "run", "cs-disconnect"});
-  EXPECT_EQ(directory.read("take.wav").size(), before.size());
+  set_up({"-ea:50", "run", "cs-disconnect"});
+  EXPECT_EQ(directory.read("take.raw").size(), before.size());
 }
 
 TEST_F(ControlTest, ProcessesAFile) {

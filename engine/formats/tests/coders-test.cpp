@@ -185,11 +185,13 @@ TEST_F(Coders, AShortTakeIsASuccessOnlyWhenItsEncoderHasEndedWell) {
     Write(*flac, Ramp(2, 1));
     EXPECT_EQ(flac->error(), "");
     flac->flush(true);
-    EXPECT_EQ(flac->error() != "", fails);
+    EXPECT_EQ(flac->finished(), fails);
+    EXPECT_EQ(flac->take_error() != "", fails);
     Write(*flac, Ramp(2, 1));  // a new encoder would replace the take
     EXPECT_TRUE(flac->finished());
-    EXPECT_NE(flac->error(), "");
+    EXPECT_EQ(flac->take_error() != "", !fails);  // told once
     flac->close();
+    EXPECT_EQ(flac->take_error(), "");
     EXPECT_EQ(directory_.read("a.flac").size(), 52U);
   }
   EXPECT_EQ(OpenError(*Make<FLAC_FORKED_INTERFACE>("/no/such/a.flac", kWrite)),

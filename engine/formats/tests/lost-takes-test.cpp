@@ -1,5 +1,6 @@
 // Recordings that somebody or something interrupts.
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -61,6 +62,63 @@ TEST(LostTakes, AKilledProgramLeavesWhatItHasRecordedSoFar) {
   test(Make<SNDFILE_INTERFACE>(aiff, kRead));
   test(Make<SNDFILE_INTERFACE>(au, kRead));
   test(Make<AUDIOFILE_INTERFACE>(aif, kRead));
+}
+
+TEST(LostTakes, AfterAFullDiskASeekLetsARecordingGoOn) {
+  std::signal(SIGXFSZ, SIG_IGN);
+  rlimit disk;
+  getrlimit(RLIMIT_FSIZE, &disk);
+  const house::ScratchFolder directory;
+  constexpr int kEnd = 32'000, kBuffered = 1 << 16;
+  const SOUND more = Ramp(2, 1000);
+  const VMR_AUDIO_FORMAT format(2, 44100, VMR_AUDIO_FORMAT::sfmt_s24_le, true);
+  const auto leave = [&](rlim_t room) {
+    const rlimit full = {room, disk.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+  };
+  const auto test = [&](auto recorder, const char* name, rlim_t room) {
+    recorder->set_label(directory.path(name));
+    leave(room);
+    recorder->open();
+    Write(*recorder, Ramp(2, kEnd));
+    recorder->flush(true);
+    EXPECT_TRUE(recorder->finished()) << name;
+    EXPECT_NE(recorder->take_error(), "") << name;
+    setrlimit(RLIMIT_FSIZE, &disk);
+
+    recorder->seek_position_in_samples(kEnd);
+    EXPECT_FALSE(recorder->finished()) << name;
+    Write(*recorder, more);
+    recorder->close();
+    EXPECT_EQ(recorder->take_error(), "") << name;
+
+    recorder->set_io_mode(kRead);
+    recorder->set_position_in_samples(0);
+    recorder->open();
+    SOUND sound = Read(*recorder), expected = Ramp(2, kEnd);
+    for (size_t c = 0; c < expected.size(); ++c) {
+      // What found no room is silent. The sample before it may have lost some of its bytes.
+      const auto silence = std::find(sound[c].begin() + 1, sound[c].end(), 0.0f);
+      const auto lost = silence - sound[c].begin() - 1;
+      sound[c][lost] = 0;
+      EXPECT_GE(lost * format.frame_size() + kBuffered, room) << name;
+      std::fill(expected[c].begin() + lost, expected[c].end(), 0.0f);
+      expected[c].insert(expected[c].end(), more[c].begin(), more[c].end());
+    }
+    EXPECT_TRUE(IsSame(sound, expected)) << name;
+  };
+  test(Make<WAVEFILE>("", kUpdate, format), "a.wav", 100'000);
+  directory.write("b.wav", "old");
+  test(Make<WAVEFILE>("", kWrite, format), "b.wav", 20);  // not even for the header
+  test(Make<RAWFILE>("", kUpdate, format), "a.raw", 100'000);
+  for (const char* name : {"a.aiff", "a.au", "a.w64"})
+    test(Make<SNDFILE_INTERFACE>("", kUpdate, format), name, 100'000);
+
+  leave(20);
+  const std::string path = directory.path("new.wav"),
+                    error = OpenError(*Make<WAVEFILE>(path, kUpdate));
+  setrlimit(RLIMIT_FSIZE, &disk);
+  EXPECT_EQ(error, "AUDIOIO-WAVE: Unable to write \"" + path + "\": File too large.");
 }
 
 TEST(LostTakes, APipeEndsWithItsReader) {

@@ -139,6 +139,7 @@ TEST_F(PlainFiles, ABadWaveIsRefusedWithItsReason) {
   const std::pair<std::string, const char*> cases[] = {
       {"", "invalid RIFF-header (read)"},
       {"RIFX1234WAVE" + Format(1, 2, 16) + data, "invalid RIFF-header (read)"},
+      {"RF64" + Bytes(-1) + "WAVE" + Format(1, 2, 16) + data, "invalid RIFF-header (read)"},
       {Wave(data), "no riff fmt-block found"},
       {Wave(data + "fmt " + Bytes(16) + "1234"), "no riff fmt-block found"},
       {Wave(Format(0xFFFE, 2, 16) + data), "Only WAVE_FORMAT_PCM and WAVE_FORMAT_IEEE_FLOAT"},
@@ -154,6 +155,9 @@ TEST_F(PlainFiles, ABadWaveIsRefusedWithItsReason) {
   for (const auto& [bytes, reason] : cases) {
     const auto reader = Make<WAVEFILE>(directory_.write("take.wav", bytes), kRead);
     EXPECT_THAT(OpenError(*reader), HasSubstr(reason));
+    if (bytes.empty()) continue;  // as good as a new one for an update
+    EXPECT_THAT(OpenError(*Make<WAVEFILE>(wav_, kUpdate)), HasSubstr(reason));
+    EXPECT_EQ(directory_.read("take.wav"), bytes);
   }
   directory_.write("take.wav", Wave(Format(1, 2, 16)));
   EXPECT_THROW(Make<WAVEFILE>(wav_, kRead)->open(), VMR_ERROR);
@@ -178,6 +182,26 @@ TEST_F(PlainFiles, AnUpdatedWaveKeepsItsFormatItsSoundAndItsTags) {
   writer->close();
   EXPECT_EQ(directory_.read("take.wav"),
             Wave(Format(1, 1, 8) + Chunk("data", "\xC0\xC0\x80\x80\x80") + '\0' + tags));
+  // A gap is silent wherever the tags have been.
+  for (const int64_t position : {10, 100}) {
+    writer->open();
+    writer->seek_position_in_samples(position);
+    Write(*writer, {{0.5}});
+    writer->close();
+    std::string sound = "\xC0\xC0" + std::string(position, '\x80');
+    sound[10] = sound[position] = '\xBF';
+    sound.resize(position + 1);
+    EXPECT_EQ(directory_.read("take.wav"),
+              Wave(Format(1, 1, 8) + Chunk("data", sound) + '\0' + tags));
+  }
+
+  // What no program knows counts as sound, but only a sample changes the header.
+  const std::string unknown = Wave(Format(1, 1, 8) + Chunk("data", "1234")) + "TAG of another kind";
+  directory_.write("take.wav", unknown);
+  writer->open();
+  writer->flush(true);
+  writer->close();
+  EXPECT_EQ(directory_.read("take.wav"), unknown);
 
   // New and empty files get a header.
   for (const char* name : {"new.wav", "empty.wav"}) {
@@ -294,7 +318,9 @@ TEST_F(PlainFiles, AFullDiskIsAnErrorAndWhatIsThereStaysUsable) {
       Write(*object, Ramp(2, frames));
       object->flush(true);
       EXPECT_TRUE(object->finished());
+      EXPECT_NE(object->take_error(), "");
       object->close();
+      EXPECT_EQ(object->take_error(), "");  // told once
       EXPECT_EQ(object->error(),
                 "Unable to write all of \"" + object->label() + "\": File too large.");
     }

@@ -149,6 +149,8 @@ TEST_F(ImpatientAudioServerTest, ASilentPlaceInAMixOfFilesIsReported) {
   EXPECT_EQ(recording.size(), 30000);
   EXPECT_GT(std::count(recording.begin(), recording.end(), 0), 0);
   EXPECT_THAT(mix.error(), testing::HasSubstr("s are missing"));
+  EXPECT_THAT(mix.take_errors(), testing::ElementsAre(mix.error()));
+  EXPECT_THAT(mix.take_errors(), testing::IsEmpty());
 }
 
 TEST_F(AudioServerTest, FilesKeepUpWithAServerThatFreewheels) {

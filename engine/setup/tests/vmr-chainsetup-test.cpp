@@ -219,6 +219,11 @@ TEST_F(ChainsetupTest, LoopsOverTheLongestInput) {
   csetup->disable();
   csetup->set_looping(false);
   EXPECT_FALSE(csetup->max_length_is_set());
+
+  TEST_LOGGER& log = TEST_LOGGER::install(VMR_LOGGER::INFO);
+  enable(*make({"-tl", "-i:null", "-o:null"}));
+  EXPECT_THAT(log.text, HasSubstr("nothing is repeated"));
+  VMR_LOGGER::detach_logger();
 }
 
 TEST_F(ChainsetupTest, OptionsThatFailSayWhy) {

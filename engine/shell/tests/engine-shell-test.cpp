@@ -2,6 +2,7 @@
 #include <sys/wait.h>
 
 #include <cstdlib>
+#include <filesystem>
 
 #include "support/scratch_folder.h"
 
@@ -47,6 +48,13 @@ TEST_F(EngineShellTest, AnswersEachLine) {
   EXPECT_EQ(status, 0);
 
   EXPECT_THAT(shell("missing.vmc", "cs-list\n"), StartsWith("ERROR: Couldn't open"));
+  EXPECT_EQ(status, 1);
+}
+
+TEST_F(EngineShellTest, ItsExitStatusTellsOfAnIncompleteFile) {
+  std::filesystem::create_symlink("/dev/full", directory.path("take.raw"));
+  EXPECT_EQ(shell("-a:1 -i:null -o:take.raw -t:1", "run\ncs-disconnect\n"),
+            "e Unable to write all of \"take.raw\": No space left on device.\n- \n");
   EXPECT_EQ(status, 1);
 }
 
