@@ -141,10 +141,10 @@ void OSCListener::handle_new_port(lo_arg** arguments) {
   port->default_value = port->value = number(arguments[4]);
   port->min = port->user_min = number(arguments[5]);
   port->max = port->user_max = number(arguments[6]);
-  if (node_) {
-    node_->ports.push_back(std::move(port));
-  } else {
+  if (!node_) {
     hooks_.new_port(std::move(port));
+  } else if (std::ranges::find(node_->ports, port->path, &PortModel::path) == node_->ports.end()) {
+    node_->ports.push_back(std::move(port));
   }
 }
 

@@ -199,7 +199,9 @@ TEST_F(Osc, TellsWhatTheEngineTells) {
   engine.notify("/pelo/new_node_end");
   engine.notify("/pelo/new_node", {"/p/forgotten", 1, "DSSI", "b.so", "b"});
   engine.notify("/pelo/new_node", {"/p/n", 2, "DSSI", "b.so", "b"});
-  port("/p/n/a", "CONTROL", "INPUT", "LOGARITHMIC");
+  for (int i = 0; i < 2; i++) {  // to a client that it has registered twice
+    port("/p/n/a", "CONTROL", "INPUT", "LOGARITHMIC");
+  }
   port("/p/n/b", "AUDIO", "OUTPUT", "?");
   engine.notify("/pelo/new_node_end");
   port("/p/c", "audio", "INPUT", "TOGGLE");
