@@ -39,6 +39,10 @@ PatchTreeView& patch_tree(const Description& description) {
   return *tree;
 }
 
+bool answers(EngineState state) {
+  return state == EngineState::TELLS || state == EngineState::ANSWERS;
+}
+
 void show(PatchWindow& window) {
   window.show();
   window.raise();
@@ -154,20 +158,40 @@ void PeloGtkApp::show_engine_state() {
   shown_state_ = state;
   const std::string url = program.controller->engine_url();
   status_bar_.pop();
-  status_bar_.push(state == EngineState::SOUGHT    ? "Waiting for the engine at " + url
-                   : state == EngineState::ANSWERS ? "Connected to engine at " + url
-                                                   : "No answer from the engine at " + url);
-  new_patch_item_.set_sensitive(state == EngineState::ANSWERS);
-  process_.set_sensitive(state == EngineState::ANSWERS);
+  status_bar_.push(state == EngineState::SOUGHT ? "Waiting for the engine at " + url
+                   : answers(state)             ? "Connected to engine at " + url
+                                                : "No answer from the engine at " + url);
+  new_patch_item_.set_sensitive(answers(state));
+  process_.set_sensitive(answers(state));
   engine_error_dialog_->set_visible(state == EngineState::SILENT);
-  engine_was_silent_ |= state == EngineState::SILENT;
+  if (state == EngineState::TELLS) {
+    for (const auto& [path, patch] : patches_) {
+      patch->model()->in_engine = false;  // until it is told of
+      patch->model()->own_saves = 0;
+    }
+  }
+  if (state == EngineState::ANSWERS) everything_is_told();
+}
+
+void PeloGtkApp::everything_is_told() {
+  std::string lost;
+  for (const auto& [path, patch] : patches_) {
+    if (patch->model()->in_engine) {
+      patch->model()->is_arriving = false;
+      continue;
+    }
+    patch_disabled(path);
+    if (parent_path(path).empty()) lost += " " + path;
+  }
+  if (lost.empty()) return;
+  error_message("The engine has started anew, without these patches:" + lost +
+                ". Save them, then open their files again.");
 }
 
 void PeloGtkApp::quit(bool stop_engine) {
   if (!program.controller->finish_saves(execute)) return;
-  const bool engine_stays = !stop_engine && !engine_was_silent_ &&
-                            program.controller->engine_state() == EngineState::ANSWERS;
-  const std::string unsaved = engine_stays ? "" : unsaved_patches();
+  const std::string unsaved =
+      unsaved_patches(!stop_engine && answers(program.controller->engine_state()));
   if (unsaved.empty()) return leave(stop_engine);
   question_ = std::make_unique<Gtk::MessageDialog>(
       *main_window_, "The engine won't keep these patches. Quit, and lose what isn't saved?", false,
@@ -188,11 +212,16 @@ void PeloGtkApp::leave(bool stop_engine) {
   main_window_->hide();
 }
 
-std::string PeloGtkApp::unsaved_patches() const {
+std::string PeloGtkApp::unsaved_patches(bool engine_stays) const {
+  constexpr int kMost = 10;  // on the screen, with the buttons below them
   std::string paths;
+  int count = 0;
   for (const auto& [path, patch] : patches_) {
-    if (differs_from_file(*patch->model())) paths += path + "\n";
+    const PatchModel& model = *patch->model();
+    if ((engine_stays && model.in_engine) || !differs_from_file(model)) continue;
+    if (++count <= kMost) paths += path + "\n";
   }
+  if (count > kMost) paths += "and " + std::to_string(count - kMost) + " more\n";
   return paths;
 }
 

@@ -94,8 +94,10 @@ class PeloGtkApp {
   /// changes along and the user, who is asked, wants them.
   void quit(bool stop_engine);
   void leave(bool stop_engine);
-  /// The paths of the patches that aren't what their files say, each on a line.
-  std::string unsaved_patches() const;
+  /// Names the patches that the engine hasn't told of: it has started anew, without them.
+  void everything_is_told();
+  /// Those that the engine won't keep and that aren't what their files say, each on a line.
+  std::string unsaved_patches(bool engine_stays) const;
 
   std::vector<std::shared_ptr<const PluginModel>> plugins_;
   const PatchTreeModelColumns columns_;
@@ -110,7 +112,6 @@ class PeloGtkApp {
   Gtk::Statusbar& status_bar_;
   Gtk::MenuItem& new_patch_item_;
   std::optional<EngineState> shown_state_;
-  bool engine_was_silent_ = false;  // another one may have taken its place, without its patches
   std::unique_ptr<Gtk::Window> about_window_, engine_error_dialog_;
   std::unique_ptr<Gtk::MessageDialog> question_;
   std::unique_ptr<NewPatchWindow> new_patch_window_;

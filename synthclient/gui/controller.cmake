@@ -1,7 +1,6 @@
 # What lies between the windows and the library, and the program itself.
 
 target_sources(synthclient_gui PRIVATE
-  arriving_patches.cpp
   controller.cpp
   event_queue.cpp
   glade_factory.cpp

@@ -1,7 +1,7 @@
 #include "synthclient/gui/controller.hh"
 
+#include <algorithm>
 #include <iostream>
-#include <thread>
 
 #include "basics/number_text.h"
 #include "synthclient/library/patch_writer.hh"
@@ -16,6 +16,15 @@ namespace {
 
 /// One a second. A plug-in may keep the engine busy for seven.
 constexpr int kMostUnansweredPings = 15;
+
+/// Whether the engine has told something that patches may be made of. Values of controls change all
+/// the time.
+bool is_news(const Event& event) {
+  return !std::holds_alternative<ControlChangeEvent>(event) &&
+         !std::holds_alternative<ErrorEvent>(event) &&
+         !std::holds_alternative<IncompletePatchEvent>(event) &&
+         !std::holds_alternative<NewNameEvent>(event);
+}
 
 }  // namespace
 
@@ -44,7 +53,7 @@ void Controller::attach(const std::string& url, int client_port) {
 
 void Controller::greet_engine() {
   state_ = EngineState::SOUGHT;
-  arriving_.expect_everything(nullptr, Clock::now());
+  everything_ = nullptr;
   loader_.push([this](const std::stop_token&) {
     if (!sender_.find_engine()) return;
     activate();
@@ -57,17 +66,14 @@ void Controller::greet_engine() {
     std::cout << "[Controller] Registered with engine" << std::endl;
     sender_.load_plugins(sender_.next_id());
     sender_.request_plugins();
-    state_ = EngineState::ANSWERS;
+    state_ = EngineState::TELLS;
   });
 }
 
 std::string Controller::engine_url() const { return sender_.engine_url(); }
 
 void Controller::process_events(const std::function<void(const Event&)>& execute) {
-  for (int i = 0; i < 5 && take_event(execute); i++) {
-  }
-  forget_silent_patches();
-  saver_.take_copies();
+  take_events(execute);
   saver_.advance();
 
   if (state_ == EngineState::SOUGHT) return;
@@ -79,37 +85,33 @@ void Controller::process_events(const std::function<void(const Event&)>& execute
     if (!answers) state_ = EngineState::SILENT;
     sender_.ping();
   }
-  if (state_ == EngineState::ANSWERS && arriving_.must_ask_for_everything()) request_all_objects();
+  if (state_ != EngineState::TELLS) return;
+  // Some of what it tells may come behind its answer.
+  const bool has_answered = everything_ && everything_->missing == 0;
+  if (has_answered && silence() > 1s) {
+    state_ = EngineState::ANSWERS;
+  } else if (!everything_ || (!has_answered && silence() > 10s)) {
+    request_all_objects();  // perhaps once more
+  }
 }
 
-bool Controller::take_event(const std::function<void(const Event&)>& execute) {
-  const std::optional<Event> event = hooks_.events.pop();
-  if (!event) return false;
-  execute(*event);
-  if (const auto* destroyed = std::get_if<PatchDestructionEvent>(&*event)) {
-    saver_.drop_waiting(destroyed->path, "the engine has destroyed it");
+void Controller::take_events(const std::function<void(const Event&)>& execute) {
+  const size_t most = saver_.has_requests() ? hooks_.events.size() : 5;
+  for (size_t i = 0; i < most; i++) {
+    const std::optional<Event> event = hooks_.events.pop();
+    if (!event) return;
+    execute(*event);
+    if (is_news(*event)) last_news_ = Clock::now();
+    if (std::holds_alternative<EngineEnabledEvent>(*event)) engine_runs_ = true;
+    if (std::holds_alternative<EngineDisabledEvent>(*event)) engine_runs_ = false;
+    if (const auto* destroyed = std::get_if<PatchDestructionEvent>(&*event)) {
+      saver_.drop_requests(destroyed->path);
+    }
   }
-  if (std::holds_alternative<EngineEnabledEvent>(*event)) engine_runs_ = true;
-  if (std::holds_alternative<EngineDisabledEvent>(*event)) engine_runs_ = false;
-  arriving_.take_note(*event, Clock::now());
-  saver_.take_copies();
-  return true;
 }
 
-void Controller::forget_silent_patches() {
-  if (!arriving_.expects_news()) return;
-  const auto now = Clock::now();
-  if (sender_.last_mark() == mark_.number) {
-    if (!mark_.events) mark_.events = hooks_.events.pushed();
-    if (hooks_.events.popped() < *mark_.events || now < mark_.first_sent + 100ms) return;
-    arriving_.forget_silent_ones(mark_.first_sent);
-    mark_ = {mark_.number + 1, now, now, {}};
-  } else if (now > mark_.last_sent + 1s) {  // lost, perhaps
-    mark_.last_sent = now;
-  } else {
-    return;
-  }
-  sender_.send_mark(mark_.number);
+Clock::duration Controller::silence() const {
+  return Clock::now() - std::max(last_news_, sender_.last_noted());
 }
 
 void Controller::set_ignored_port(const std::string& path) { hooks_.set_ignored_port(path); }
@@ -154,28 +156,24 @@ void Controller::load_patch(std::unique_ptr<PatchModel> patch) {
 
 void Controller::load_session(const std::string& filename) { loader_.load_session(filename); }
 
-void Controller::save_patch(std::shared_ptr<PatchModel> patch, const std::string& filename,
-                            bool recursive) {
-  saver_.save_patch(std::move(patch), filename, recursive);
+void Controller::save_patch(std::shared_ptr<PatchModel> patch) {
+  saver_.save_patch(std::move(patch));
 }
+
+void Controller::save_patch_as(std::shared_ptr<PatchModel> patch, const std::string& filename,
+                               bool recursive) {
+  saver_.save_patch_as(std::move(patch), filename, recursive);
+}
+
+bool Controller::is_arriving() const { return silence() < 15s; }
 
 void Controller::save_session(const std::string& filename,
                               const std::vector<std::string>& patch_files) {
   saver_.save_session(filename, patch_files);
 }
 
-bool Controller::finish_saves(const std::function<void(const Event&)>& execute,
-                              std::chrono::seconds patience) {
-  const auto end = Clock::now() + patience;
-  while (execute && saver_.is_waiting()) {
-    const bool is_last = Clock::now() >= end;  // asked first: what has come until then counts
-    const uint64_t events = hooks_.events.pushed();
-    while (saver_.is_waiting() && hooks_.events.popped() < events) take_event(execute);
-    forget_silent_patches();
-    saver_.take_copies();
-    if (is_last) break;
-    std::this_thread::sleep_for(1ms);
-  }
+bool Controller::finish_saves(const std::function<void(const Event&)>& execute) {
+  take_events(execute);
   return saver_.finish();
 }
 
@@ -191,14 +189,26 @@ void Controller::quit() { sender_.quit(); }
 void Controller::request_all_objects() {
   const auto answers = std::make_shared<Answers>();
   sender_.request_all_objects(sender_.next_id(answers));
-  arriving_.expect_everything(answers, Clock::now());
+  everything_ = answers;
+  last_news_ = Clock::now();
 }
 void Controller::request_port_value(const std::string& port_path) {
   sender_.request_port_value(port_path);
 }
 void Controller::enable_patch(const std::string& path) { sender_.enable_patch(path); }
 void Controller::disable_patch(const std::string& path) { sender_.disable_patch(path); }
-void Controller::destroy_patch(const std::string& path) { sender_.destroy_patch(path); }
+void Controller::destroy_patch(const PatchModel& patch) {
+  sender_.destroy_patch(patch.path());
+  if (!patch.in_engine) forget_patch(patch);
+}
+void Controller::forget_patch(const PatchModel& patch) {
+  hooks_.patch_destruction(patch.path());
+  for (auto& [name, child] : patch.children) {
+    if (const auto* subpatch = dynamic_cast<const PatchModel*>(child.get())) {
+      forget_patch(*subpatch);
+    }
+  }
+}
 void Controller::destroy_node(const std::string& path) { sender_.destroy_node(path); }
 void Controller::rename(const std::string& path, const std::string& new_name) {
   sender_.rename(path, new_name);

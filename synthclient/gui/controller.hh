@@ -10,7 +10,6 @@
 #include <string>
 #include <vector>
 
-#include "synthclient/gui/arriving_patches.hh"
 #include "synthclient/gui/events.hh"
 #include "synthclient/gui/gtk_client_hooks.hh"
 #include "synthclient/gui/loader.hh"
@@ -20,8 +19,9 @@
 
 namespace PeloGtk {
 
-/// SOUGHT: it hasn't answered yet. SILENT: it has, but doesn't any longer.
-enum class EngineState { SOUGHT, ANSWERS, SILENT };
+/// SOUGHT: it hasn't answered yet. TELLS: it does, but hasn't told yet what there is. SILENT: it
+/// doesn't answer any longer.
+enum class EngineState { SOUGHT, TELLS, ANSWERS, SILENT };
 
 /// The windows' one way to the engine and to patch files. The GTK thread calls all of it. Unless a
 /// comment says otherwise, calls return at once; what they bring about comes back as events.
@@ -41,7 +41,7 @@ class Controller {
   EngineState engine_state() const { return state_; }
 
   /// The shell's timer calls it every 20 ms. It hands up to five events to `execute`, oldest first,
-  /// and takes in what the loader and the saver have done meanwhile.
+  /// or all when a patch is to be saved. Then it takes in what the loader and the saver have done.
   void process_events(const std::function<void(const Event&)>& execute);
   /// Notices of this control's value are dropped from now on, while the user holds its slider.
   /// Empty: none are.
@@ -63,22 +63,23 @@ class Controller {
 
   /// See PatchLibrarian::load_patch for what the model says. It is the loader's from now on.
   void load_patch(std::unique_ptr<PatchModel> patch);
-  /// Saves the patch as it is now, whatever becomes of it; one that is still being loaded when it
-  /// is complete. Nothing is written over a file that has more than was loaded, or that somebody
-  /// else has written since: a NewNameEvent comes back, and the user chooses another name. The
-  /// patch has the new file name at once, and the old one again if the save fails. Subpatches get
-  /// theirs when they are written.
-  void save_patch(std::shared_ptr<PatchModel> patch, const std::string& filename, bool recursive);
+  /// Saves the patch to its own file. See Saver for when that can't be done.
+  void save_patch(std::shared_ptr<PatchModel> patch);
+  /// The user has chosen the name, and was asked if a file has it. Subpatches get theirs when they
+  /// are written.
+  void save_patch_as(std::shared_ptr<PatchModel> patch, const std::string& filename,
+                     bool recursive);
+  /// Whether more of any patch may still come: the engine has told or answered something in the
+  /// last fifteen seconds.
+  bool is_arriving() const;
   void load_session(const std::string& filename);
   /// `patch_files`: those of the top-level patches, by order of their paths; empty of one that has
   /// never been saved, which the user is told.
   void save_session(const std::string& filename, const std::vector<std::string>& patch_files);
-  /// To be called before quitting: waits until all of the above saves are on the disk. Patches that
-  /// are still being loaded have until `patience` is over, and `execute` is handed the engine's
-  /// events meanwhile; then they count as failed, and their files stay as they were. False when a
-  /// save has failed since the last call and no later one has made up for it.
-  bool finish_saves(const std::function<void(const Event&)>& execute = {},
-                    std::chrono::seconds patience = std::chrono::seconds(3));
+  /// To be called before quitting: waits until all of the above saves are on the disk. `execute` is
+  /// handed events as above; without it they are lost. False when a save has failed since the last
+  /// call and no later one has made up for it.
+  bool finish_saves(const std::function<void(const Event&)>& execute = [](const Event&) {});
   /// Folders separated by ":", in which patch files are looked for.
   void set_patch_path(const std::string& path);
 
@@ -93,7 +94,8 @@ class Controller {
   void request_port_value(const std::string& port_path);
   void enable_patch(const std::string& path);
   void disable_patch(const std::string& path);
-  void destroy_patch(const std::string& path);
+  /// One that the engine has lost goes whatever it answers.
+  void destroy_patch(const PatchModel& patch);
   void destroy_node(const std::string& path);
   void rename(const std::string& path, const std::string& new_name);
   void connect(const std::string& source, const std::string& destination);
@@ -127,10 +129,12 @@ class Controller {
 
   /// Registers with the engine that answers next, and starts it.
   void greet_engine();
-  bool take_event(const std::function<void(const Event&)>& execute);
-  /// Only the engine's silence counts, not that of threads of our own that are late.
-  void forget_silent_patches();
+  void take_events(const std::function<void(const Event&)>& execute);
+  /// Since the engine has told anything, or answered what is noted.
+  std::chrono::steady_clock::duration silence() const;
   void send_position(const NodeModel& node);
+  /// Says in the engine's place that the patch and those in it have gone.
+  void forget_patch(const PatchModel& patch);
 
   std::atomic<EngineState> state_ = EngineState::SOUGHT;
   std::atomic<bool> engine_runs_ = true;
@@ -139,15 +143,10 @@ class Controller {
   PatchLibrarian librarian_{".", sender_, hooks_};
   Added<PatchModel> added_patches_;
   Added<NodeModel> added_nodes_;
-  ArrivingPatches arriving_;
-  Saver saver_{librarian_, sender_, hooks_, arriving_};
+  Saver saver_{librarian_, sender_, hooks_};
   Loader loader_{librarian_, hooks_};
-  std::chrono::steady_clock::time_point last_ping_;
-  struct Mark {  ///< see OSCController::send_mark
-    int number = 0;
-    std::chrono::steady_clock::time_point first_sent, last_sent;
-    std::optional<uint64_t> events;  ///< that had come when it was back
-  } mark_;
+  std::chrono::steady_clock::time_point last_ping_, last_news_;
+  std::shared_ptr<const Answers> everything_;  ///< to the request to tell it; null: not sent yet
 };
 
 }  // namespace PeloGtk

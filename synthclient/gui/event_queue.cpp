@@ -35,18 +35,12 @@ std::optional<Event> EventQueue::pop() {
   if (events_.empty()) return {};
   Event event = std::move(events_.front());
   events_.pop_front();
-  popped_++;
   return event;
 }
 
-uint64_t EventQueue::pushed() const {
+size_t EventQueue::size() const {
   std::lock_guard lock(mutex_);
-  return popped_ + events_.size();
-}
-
-uint64_t EventQueue::popped() const {
-  std::lock_guard lock(mutex_);
-  return popped_;
+  return events_.size();
 }
 
 }  // namespace PeloGtk

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstdint>
+#include <cstddef>
 #include <deque>
 #include <mutex>
 #include <optional>
@@ -21,16 +21,13 @@ class EventQueue {
   /// The oldest one, if there is any. That some were lost is told before, once.
   std::optional<Event> pop();
 
-  /// How many there have been, without such values. What had come when it was N is taken once
-  /// `popped` is N.
-  uint64_t pushed() const;
-  uint64_t popped() const;
+  /// How many wait.
+  size_t size() const;
 
  private:
   const size_t limit_;
   mutable std::mutex mutex_;  ///< guards what follows
   std::deque<Event> events_;
-  uint64_t popped_ = 0;
   bool has_lost_ = false, has_told_ = false;
 };
 

@@ -28,16 +28,21 @@ void run(const NewPluginEvent& event) { program.app->new_plugin(event.plugin); }
 void run(const NewPatchEvent& event) {
   const std::shared_ptr<PatchModel>& patch = event.patch;
   const std::shared_ptr<PatchModel> added = program.controller->yank_added_patch(patch->path());
-  if (program.app->patch_controller(patch->path())) return;
+  const PatchController* known = program.app->patch_controller(patch->path());
+  if (known && known->module()) {  // without one it is left over from a patch that has gone
+    known->model()->in_engine = true;
+    return;
+  }
   if (added) {
     patch->x = added->x;
     patch->y = added->y;
     patch->filename = added->filename;
-    patch->file_version = added->file_version;
+    patch->file_text = added->file_text;
     patch->author = added->author;
     patch->description = added->description;
     patch->metadata = added->metadata;  // also that it is only being loaded
   }
+  patch->is_arriving = !added && program.controller->engine_state() == EngineState::TELLS;
   const bool is_from_scratch = added && added->filename.empty();
   program.app->add_patch(patch, is_from_scratch);
 }

@@ -52,8 +52,7 @@ PatchWindow::PatchWindow(GtkWindow* cobject, const Description& description)
   on_activate("file_save_patch", [this] { save_patch(); });
   on_activate("file_save_patch_as", [this] { save_patch_as(); });
   on_activate("file_close", [this] { hide(); });
-  on_activate("destroy",
-              [this] { program.controller->destroy_patch(controller_->model()->path()); });
+  on_activate("destroy", [this] { program.controller->destroy_patch(*controller_->model()); });
   on_activate("view_control_window", [this] { controller_->show_control_window(); });
   on_activate("description", [this] { show_description(); });
   const auto present = [](Gtk::Window& dialog) {
@@ -179,7 +178,7 @@ void PatchWindow::show_description() {
 void PatchWindow::save_patch() {
   const std::shared_ptr<PatchModel>& patch = controller_->model();
   if (patch->filename.starts_with("/")) {
-    program.controller->save_patch(patch, patch->filename, false);
+    program.controller->save_patch(patch);
   } else {
     save_patch_as();
   }
@@ -192,9 +191,13 @@ void PatchWindow::save_patch_as() {
   auto* recursive = Gtk::manage(new Gtk::CheckButton("Recursively save all subpatches"));
   save_dialog_ = std::make_unique<SaveDialog>(
       *this, "Save Patch", ".pelo", [this, recursive](const std::string& filename) {
-        controller_->model()->file_version.reset();  // if it is its own file, he was asked
-        program.controller->save_patch(controller_->model(), filename, recursive->get_active());
+        program.controller->save_patch_as(controller_->model(), filename, recursive->get_active());
       });
+  save_dialog_->objection = [this](const std::string& file) {
+    return controller_->model()->is_part_of(file) && program.controller->is_arriving()
+               ? "the engine is still telling what is in the patch."
+               : "";
+  };
   const std::string& filename = controller_->model()->filename;
   if (filename.starts_with("/")) {
     std::string name = Glib::filename_display_basename(filename);

@@ -31,11 +31,12 @@ void SaveDialog::on_response(int response) {
     save();
     return;
   }
+  const std::string name = Glib::filename_display_name(filename_), reason = objection(filename_);
   question_ = std::make_unique<Gtk::MessageDialog>(
       *this,
-      "File already exists!  Are you sure you want to overwrite " +
-          Glib::filename_display_name(filename_) + "?",
-      false, Gtk::MESSAGE_WARNING, Gtk::BUTTONS_YES_NO, true);
+      reason.empty() ? "File already exists!  Are you sure you want to overwrite " + name + "?"
+                     : name + " can't be replaced now: " + reason,
+      false, Gtk::MESSAGE_WARNING, reason.empty() ? Gtk::BUTTONS_YES_NO : Gtk::BUTTONS_OK, true);
   question_->signal_response().connect([this](int answer) {
     question_->hide();
     if (answer == Gtk::RESPONSE_YES) save();

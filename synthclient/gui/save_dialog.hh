@@ -19,6 +19,9 @@ class SaveDialog : public Gtk::FileChooserDialog {
   SaveDialog(Gtk::Window& parent, const std::string& title, const std::string& extension,
              std::function<void(const std::string& filename)> save);
 
+  /// Why an existing file can't be replaced now; empty: it can, and the user is asked.
+  std::function<std::string(const std::string& filename)> objection = [](auto&) { return ""; };
+
  private:
   void on_response(int response) override;
   void save();

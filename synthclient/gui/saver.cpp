@@ -12,90 +12,38 @@ namespace PeloGtk {
 
 using namespace std::chrono_literals;
 
-void Saver::save_patch(std::shared_ptr<PatchModel> patch, const std::string& filename,
-                       bool recursive) {
-  std::cout << "[Loader] Saving patch " << filename << std::endl;
-  for (Save& save : saves_) {  // the same once more, while the first one waits
-    if (save.waits() && save.patch == patch && save.recursive == recursive &&
-        save.filename == filename && patch->filename == filename) {
-      save.events = hooks_.events.pushed();
-      return;
-    }
-  }
-  Save save;
-  save.filename = filename;
-  save.recursive = recursive;
-  save.old_filename = patch->filename;
-  save.events = hooks_.events.pushed();
-  patch->filename = filename;
-  save.patch = std::move(patch);
-  saves_.push_back(std::move(save));
-  take_copies();
-  advance();
+void Saver::save_patch(std::shared_ptr<PatchModel> patch) {
+  requests_.push_back({std::move(patch)});
+}
+
+void Saver::save_patch_as(std::shared_ptr<PatchModel> patch, const std::string& filename,
+                          bool recursive) {
+  requests_.push_back({std::move(patch), filename, recursive, true});
 }
 
 void Saver::save_session(const std::string& filename, const std::vector<std::string>& patch_files) {
   std::cout << "Saving session..." << std::endl;
-  Save save;
-  save.filename = filename;
-  save.session = session_text(filename, patch_files, hooks_);
-  saves_.push_back(std::move(save));
-  advance();
+  saves_.push_back({.filename = filename, .session = session_text(filename, patch_files, hooks_)});
 }
 
-void Saver::take_copies(bool leaving) {
-  for (auto save = saves_.begin(); save != saves_.end();) {
-    const auto next = std::next(save);
-    if (save->waits() && hooks_.events.popped() >= save->events) take_copy(save, leaving);
-    save = next;
-  }
-}
-
-void Saver::take_copy(std::list<Save>::iterator save, bool leaving) {
-  const std::string path = save->patch->path();
-  if (arriving_.contains(path) || (!leaving && arriving_.contains_part_of(path))) {
-    if (std::chrono::steady_clock::now() > save->time + 10s && !std::exchange(save->told, true)) {
-      hooks_.error(path + " isn't saved yet: the engine is still telling what is in it.");
-    }
-    return;
-  }
-  if (save->patch->is_part_of(save->filename) ||
-      (!arriving_.everything_told() && save->filename == save->old_filename)) {
-    drop(save, "only a part of the patch has come from the engine, and the file has more");
-    hooks_.events.push(NewNameEvent{path});
-    return;
-  }
-  add_copies(save->patch, save->patch->copy(), save->copies);
+void Saver::drop_requests(const std::string& path) {
+  std::erase_if(requests_, [&](const Save& save) {
+    const std::string& own_path = save.patch->path();
+    if (!(own_path + "/").starts_with(path + "/")) return false;
+    hooks_.error(own_path + " isn't saved: the engine has destroyed it.");
+    failed_.insert(save.patch);
+    return true;
+  });
 }
 
 void Saver::add_copies(const std::shared_ptr<PatchModel>& original,
                        const std::shared_ptr<PatchModel>& copy, std::vector<Copy>& copies) {
-  copies.push_back({original, copy});
+  copies.push_back({original, copy, nullptr});
   for (auto& [name, child] : copy->children) {
     if (auto subpatch = std::dynamic_pointer_cast<PatchModel>(child)) {
       add_copies(std::dynamic_pointer_cast<PatchModel>(original->get_node(name)), subpatch, copies);
     }
   }
-}
-
-bool Saver::is_waiting() const { return std::ranges::any_of(saves_, &Save::waits); }
-
-void Saver::drop_waiting(const std::string& path, const std::string& reason) {
-  for (auto save = saves_.begin(); save != saves_.end();) {
-    const auto next = std::next(save);
-    const std::string own_path = save->patch ? save->patch->path() : "";
-    if (save->waits() && (own_path == path || own_path.starts_with(path + "/"))) drop(save, reason);
-    save = next;
-  }
-}
-
-void Saver::drop(std::list<Save>::iterator save, const std::string& reason) {
-  const Save dropped = std::move(*save);
-  saves_.erase(save);
-  hooks_.error(dropped.patch->path() + " isn't saved to " + clean_text(dropped.filename) + ": " +
-               reason + ".");
-  file_of(*dropped.patch) = dropped.old_filename;
-  failed_.insert(dropped.patch);
 }
 
 std::string& Saver::file_of(PatchModel& patch) {
@@ -117,32 +65,40 @@ void Saver::move_file(PatchModel& patch, const std::string& filename) {
 }
 
 void Saver::advance() {
+  for (Save& save : std::exchange(requests_, {})) {
+    if (!save.is_chosen) save.filename = save.patch->filename;
+    std::cout << "[Loader] Saving patch " << save.filename << std::endl;
+    add_copies(save.patch, save.patch->copy(), save.copies);
+    save.old_filename = std::exchange(save.patch->filename, save.filename);
+    saves_.push_back(std::move(save));
+  }
   if (current_) {
     if (result_.wait_for(0s) == std::future_status::timeout) return;
     end_current(result_.get());
   }
-  const auto next = std::ranges::find_if(saves_, [](auto& save) { return !save.waits(); });
-  if (next == saves_.end()) return;
-  // Saves that came before may have given the subpatches their files.
-  for (Copy& copy : next->copies) {
+  if (saves_.empty()) return;
+  // Saves that came before may have given the patches their files.
+  for (Copy& copy : saves_.front().copies) {
     copy.copy->filename = file_of(*copy.original);
-    copy.copy->file_version = copy.original->file_version;
+    copy.copy->file_text = copy.old_text = copy.original->file_text;
   }
-  if (next->patch && next->filename == next->old_filename &&
-      next->copies.front().copy->file_has_changed()) {
-    const std::string path = next->patch->path();
-    drop(next, "another patch or program has written that file since");
-    hooks_.events.push(NewNameEvent{path});
-    return advance();
-  }
-  current_ = std::move(*next);
-  saves_.erase(next);
-  result_ = std::async(&Saver::write, this, std::cref(*current_));
+  current_ = std::move(saves_.front());
+  saves_.pop_front();
+  result_ = std::async(&Saver::write, this, std::ref(*current_));
 }
 
-bool Saver::write(const Save& save) {
+bool Saver::write(Save& save) {
   if (save.patch) {
-    return librarian_.save_patch(*save.copies.front().copy, save.filename, save.recursive);
+    PatchModel& patch = *save.copies.front().copy;
+    save.replaces_rest = patch.is_part_of(save.filename);
+    if (save.is_chosen || (!save.replaces_rest && !patch.file_has_changed())) {
+      return librarian_.save_patch(patch, save.filename, save.recursive);
+    }
+    hooks_.error(patch.path() + " isn't saved to " + clean_text(save.filename) + ": " +
+                 (save.replaces_rest ? "the patch isn't complete here, and the file may have more."
+                                     : "another patch or program has written that file since."));
+    hooks_.events.push(NewNameEvent{patch.path()});
+    return false;
   }
   if (const std::error_code error = ReplaceFile(save.filename, save.session)) {
     std::cout << "[Loader] Unable to write to session file " << save.filename << std::endl;
@@ -156,19 +112,25 @@ bool Saver::write(const Save& save) {
 
 void Saver::end_current(bool success) {
   const Save save = *std::exchange(current_, {});
-  for (const auto& [original, copy] : save.copies) {
+  for (const auto& [original, copy, old_text] : save.copies) {
     if (original == save.patch) {
       file_of(*original) = copy->filename;
     } else {
       move_file(*original, copy->filename);
     }
-    original->file_version = copy->file_version;
-    // The engine tells clients that come later. With the old name they would save over that file.
-    const std::string name = clean_text(copy->filename);
-    const auto known = original->metadata.find("filename");
-    if (!name.empty() && (known == original->metadata.end() || known->second != name)) {
-      sender_.set_metadata(original->path(), "filename", name);
+    if (copy->file_text == old_text) continue;  // it wasn't written
+    original->file_text = copy->file_text;
+    // The user wants it so: the file has no more than the patch now.
+    const bool is_whole = original == save.patch && save.replaces_rest;
+    if (is_whole) {
+      original->is_arriving = false;
+      original->metadata[kPartlyLoadedFile].clear();
     }
+    if (!original->in_engine) continue;
+    if (is_whole) sender_.set_metadata(original->path(), kPartlyLoadedFile, "");
+    // Other clients that have the patch may go on saving it there. Later ones learn its file.
+    sender_.set_metadata(original->path(), "filename", clean_text(copy->filename));
+    original->own_saves++;
   }
   if (success) {
     failed_.erase(save.patch);
@@ -178,9 +140,7 @@ void Saver::end_current(bool success) {
 }
 
 bool Saver::finish() {
-  take_copies(true);
   for (advance(); current_; advance()) result_.wait();
-  drop_waiting("", "it is still being loaded");
   if (failed_.empty()) return true;
   std::string patches;
   for (auto& patch : failed_) patches += " " + (patch ? patch->path() : "the session");

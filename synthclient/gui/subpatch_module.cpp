@@ -5,9 +5,26 @@
 #include "synthclient/gui/controller.hh"
 #include "synthclient/gui/patch_controller.hh"
 #include "synthclient/gui/patch_window.hh"
+#include "synthclient/library/patch_reader.hh"
 #include "synthclient/library/text.hh"
 
 namespace PeloGtk {
+
+namespace {
+
+/// The engine has told where the patch was loaded from, or saved to.
+void take_file(PatchModel& patch, const std::string& file) {
+  if (patch.filename.empty()) {
+    patch.set_file(file);
+  } else if (patch.own_saves > 0) {
+    patch.own_saves--;
+  } else if (file == patch.filename && !patch.is_part_of(file) &&
+             program.controller->engine_state() == EngineState::ANSWERS) {
+    take_saved_file(patch);
+  }
+}
+
+}  // namespace
 
 SubpatchModule::SubpatchModule(PatchController& parent, PatchController& patch)
     : PeloModule(parent, patch.model()), patch_(&patch) {
@@ -24,9 +41,7 @@ NodeControlWindow* SubpatchModule::control_window() const {
 
 void SubpatchModule::metadata_update(const MetadataModel& metadata) {
   auto& patch = static_cast<PatchModel&>(*node());
-  if (metadata.key == "filename" && patch.filename.empty()) {
-    patch.set_file(original_text(metadata.value));
-  }
+  if (metadata.key == "filename") take_file(patch, original_text(metadata.value));
   PeloModule::metadata_update(metadata);
   if (metadata.key == kPartlyLoadedFile && patch_) patch_->window()->show_modules();
 }
@@ -51,6 +66,8 @@ void SubpatchModule::show_control_window() {
   if (patch_) patch_->show_control_window();
 }
 
-void SubpatchModule::menu_destroy() { program.controller->destroy_patch(node()->path()); }
+void SubpatchModule::menu_destroy() {
+  program.controller->destroy_patch(static_cast<PatchModel&>(*node()));
+}
 
 }  // namespace PeloGtk

@@ -1,12 +1,12 @@
 #include "synthclient/library/model.hh"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <filesystem>
+#include <fstream>
 #include <iostream>
+#include <sstream>
 
 #include "synthclient/library/text.hh"
 
@@ -33,11 +33,14 @@ Number read_start(std::string_view text) {
   return number;
 }
 
-/// Nothing when the file isn't there.
-std::optional<FileVersion> version_of(const std::string& file) {
-  struct stat status;
-  if (stat(original_text(file).c_str(), &status) != 0) return {};
-  return FileVersion{status.st_ino, status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
+/// Null when it can't be read.
+std::shared_ptr<const std::string> read_file(const std::string& name) {
+  std::error_code ignored;
+  if (!std::filesystem::is_regular_file(original_text(name), ignored)) return nullptr;
+  const std::ifstream file(original_text(name), std::ios::binary);
+  std::ostringstream text;
+  text << file.rdbuf();
+  return file && !text.bad() ? std::make_shared<const std::string>(text.str()) : nullptr;
 }
 
 auto find(auto& connections, const std::string& source, const std::string& destination) {
@@ -151,17 +154,18 @@ void PatchModel::remove_connection(const std::string& source, const std::string&
 
 void PatchModel::set_file(const std::string& name) {
   filename = name;
-  file_version = version_of(name);
+  file_text = read_file(name);
 }
 
 bool PatchModel::file_has_changed() const {
-  const auto version = version_of(filename);
-  return version && file_version && version != file_version;
+  const auto now = file_text ? read_file(filename) : nullptr;
+  return now && *now != *file_text;
 }
 
 bool PatchModel::is_part_of(const std::string& file) const {
-  const auto whole = metadata.find(kPartlyLoadedFile);
   std::error_code ignored;
+  if (is_arriving) return std::filesystem::exists(file, ignored);
+  const auto whole = metadata.find(kPartlyLoadedFile);
   return whole != metadata.end() &&
          std::filesystem::equivalent(original_text(whole->second), file, ignored);
 }
@@ -181,8 +185,9 @@ std::shared_ptr<PatchModel> PatchModel::copy() const {
   }
   copy->connections = connections;
   copy->filename = filename;
-  copy->file_version = file_version;
+  copy->file_text = file_text;
   copy->enabled = enabled;
+  copy->is_arriving = is_arriving;
   copy->author = author;
   copy->description = description;
   return copy;

@@ -3,8 +3,6 @@
 // Another thread gets a copy.
 #pragma once
 
-#include <sys/types.h>
-
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -131,15 +129,6 @@ class NodeModel {
   bool polyphonic_ = false;
 };
 
-/// Differs once somebody has written the file. Each save makes a new one: two within the clock's
-/// resolution have the same time, but not the same inode.
-struct FileVersion {
-  ino_t inode;
-  time_t seconds;
-  long nanoseconds;
-  bool operator==(const FileVersion&) const = default;
-};
-
 class PatchModel : public NodeModel, public std::enable_shared_from_this<PatchModel> {
  public:
   PatchModel(const std::string& path, uint32_t polyphony) : NodeModel(path) {
@@ -170,11 +159,12 @@ class PatchModel : public NodeModel, public std::enable_shared_from_this<PatchMo
 
   /// Says that this is the patch's file now, as it is on the disk.
   void set_file(const std::string& name);
-  /// Whether somebody has written the patch's file since `set_file`: another patch that came from
-  /// it, too, or another program. Saving the patch there would lose that.
+  /// Whether the patch's file says something else than `file_text`: another patch that came from
+  /// it, too, or another program has written it. Saving the patch there would lose that.
   bool file_has_changed() const;
 
-  /// Whether that file has more than was loaded so far: saving the patch there would lose it.
+  /// Whether that file has more than has come so far: saving the patch there would lose it. While
+  /// the patch `is_arriving`, this may be so of every file that exists.
   bool is_part_of(const std::string& file) const;
 
   /// For another thread: the patch and all that is in it, sharing nothing that can change. The copy
@@ -184,8 +174,13 @@ class PatchModel : public NodeModel, public std::enable_shared_from_this<PatchMo
   std::map<std::string, std::shared_ptr<NodeModel>> children;  ///< by name
   std::vector<ConnectionModel> connections;
   std::string filename;  ///< where it was loaded from or saved to last; may be empty
-  std::optional<FileVersion> file_version;  ///< of `set_file`
+  /// What that file said when it was last read or written here; null: not known. Each time has an
+  /// object of its own.
+  std::shared_ptr<const std::string> file_text;
   bool enabled = false;
+  bool is_arriving = false;  ///< the engine is telling a client that has come later what is in it
+  bool in_engine = true;     ///< false: it hasn't told of the patch since it answers again
+  int own_saves = 0;         ///< notices of the file name that the engine is yet to send back
   /// Nothing: not known here, the patch's file keeps what it has. Only an empty text removes it.
   std::optional<std::string> author, description;
 };

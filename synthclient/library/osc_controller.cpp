@@ -21,6 +21,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
+/// Of a load's requests. The kernel keeps a few hundred for an engine that is busy.
+constexpr int kMostUnanswered = 50;
+
 EmptyClientHooks nobody;
 
 void server_error_handler(int, const char* message, const char*) {
@@ -61,12 +64,11 @@ struct OSCController::Link {
     std::cout << "[OSCController] Started OSC listener on port " << lo_server_get_port(server)
               << std::endl;
     client_url = take_text(lo_server_get_url(server));
-    self = lo_address_new("127.0.0.1", std::to_string(lo_server_get_port(server)).c_str());
     fcntl(lo_server_get_socket_fd(server), F_SETFD, FD_CLOEXEC);
 
     lo_server_add_method(server, "/pelo/response/ok", "i", response_ok_handler, &controller);
     lo_server_add_method(server, "/pelo/response/error", "is", response_error_handler, &controller);
-    lo_server_add_method(server, kMark, "i", mark_handler, &controller);
+    lo_server_add_method(server, "/pelo/patch_destruction", "s", destruction_handler, &controller);
     listener.setup_callbacks(server);
     lo_server_add_method(server, nullptr, nullptr, generic_handler, nullptr);
     lo_server_enable_queue(server, 0, 0);  // nobody waits for a bundle's time
@@ -77,7 +79,6 @@ struct OSCController::Link {
     receiver.reset();
     lo_server_free(server);
     lo_address_free(engine);
-    lo_address_free(self);
   }
 
   static int response_ok_handler(const char*, const char*, lo_arg** arguments, int, lo_message,
@@ -92,19 +93,17 @@ struct OSCController::Link {
     return 0;
   }
 
-  static int mark_handler(const char*, const char*, lo_arg** arguments, int, lo_message,
-                          void* controller) {
-    static_cast<OSCController*>(controller)->last_mark_ = osc_number<int32_t>(arguments[0]);
-    return 0;
+  static int destruction_handler(const char*, const char*, lo_arg** arguments, int, lo_message,
+                                 void* controller) {
+    static_cast<OSCController*>(controller)->patch_destroyed(clean_text(osc_text(arguments[0])));
+    return 1;  // the listener takes it, too
   }
-
-  static constexpr const char* kMark = "/pelo_client/mark";
 
   OSCListener listener;
   lo_server server = nullptr;
   std::optional<OSCReceiver> receiver;
   std::string client_url;  ///< for the engine to send its notices to
-  lo_address engine = nullptr, self = nullptr;
+  lo_address engine = nullptr;
   std::mutex sending;  ///< liblo's addresses are no more than one thread's at a time
 };
 
@@ -151,13 +150,33 @@ void OSCController::detach() {
 const std::string& OSCController::engine_url() const { return engine_url_; }
 
 int OSCController::next_id(const std::shared_ptr<Answers>& answers) {
+  if (!answers) return next_id_++;
+  std::unique_lock lock(waiting_mutex_);
+  if (answers->missing > 0) wait_for_room(lock);
   const int id = next_id_++;
-  if (answers) {
-    std::lock_guard lock(waiting_mutex_);
-    answers->missing++;
-    noted_[id] = answers;
-  }
+  answers->missing++;
+  noted_[id] = answers;
   return id;
+}
+
+void OSCController::wait_for_room(std::unique_lock<std::mutex>& lock) {
+  const auto start = std::chrono::steady_clock::now();
+  const auto is_full = [&] {
+    return std::distance(noted_.lower_bound(first_awaited_), noted_.end()) >= kMostUnanswered;
+  };
+  while (is_full() && silences_ < 2 && !gave_up_) {
+    const auto last = last_noted_;
+    const bool in_time = answered_.wait_until(lock, std::max(start, last) + 10s,
+                                              [&] { return last_noted_ != last || gave_up_; });
+    if (in_time) continue;
+    first_awaited_ = next_id_;
+    silences_++;
+  }
+}
+
+std::chrono::steady_clock::time_point OSCController::last_noted() const {
+  std::lock_guard lock(waiting_mutex_);
+  return last_noted_;
 }
 
 void OSCController::set_wait_response_id(int id) {
@@ -172,8 +191,10 @@ void OSCController::response(int id, bool ok) {
   std::lock_guard lock(waiting_mutex_);
   if (const auto noted = noted_.extract(id)) {
     last_noted_ = std::chrono::steady_clock::now();
+    silences_ = 0;
     if (!ok) noted.mapped()->refused = true;
     noted.mapped()->missing--;
+    answered_.notify_all();
   }
   if (received_) return;  // nobody waits for a single one
   if (id == awaited_id_) {
@@ -206,6 +227,31 @@ void OSCController::give_up() {
 
 bool OSCController::gave_up() const { return gave_up_; }
 
+void OSCController::begin_load(const std::string& patch) {
+  std::lock_guard lock(waiting_mutex_);
+  loads_[patch] = false;
+  silences_ = 0;
+}
+
+void OSCController::patch_destroyed(const std::string& path) {
+  std::lock_guard lock(waiting_mutex_);
+  for (auto& [patch, is_destroyed] : loads_) {
+    is_destroyed |= (patch + "/").starts_with(path + "/");
+  }
+}
+
+bool OSCController::is_destroyed(const std::string& patch) const {
+  std::lock_guard lock(waiting_mutex_);
+  const auto load = loads_.find(patch);
+  return load != loads_.end() && load->second;
+}
+
+bool OSCController::goes_on(const std::string& patch) const {
+  if (gave_up_ || unanswered_pings_ >= kNobodyThere || is_destroyed(patch)) return false;
+  std::lock_guard lock(waiting_mutex_);
+  return silences_ < 2;
+}
+
 std::string OSCController::client_url() const { return link_ ? link_->client_url : ""; }
 
 void OSCController::send(const std::string& path, std::initializer_list<Argument> arguments) {
@@ -231,17 +277,6 @@ void OSCController::send(const std::string& path, std::initializer_list<Argument
 void OSCController::ping(int id) {
   unanswered_pings_++;
   send("/pelo/ping", {id});
-}
-
-void OSCController::send_mark(int number) {
-  if (!link_) return;
-  const lo_message message = lo_message_new();
-  lo_message_add_int32(message, number);
-  {
-    std::lock_guard lock(link_->sending);
-    lo_send_message_from(link_->self, link_->server, Link::kMark, message);
-  }
-  lo_message_free(message);
 }
 
 void OSCController::register_client(int id) {
@@ -340,7 +375,7 @@ void OSCController::set_all_metadata(const NodeModel& node,
 
 void OSCController::set_preset(const PresetModel& preset, const std::shared_ptr<Answers>& answers) {
   for (const ControlModel& control : preset.controls) {
-    if (gave_up()) return;
+    if (!goes_on(preset.patch_path)) return;
     set_port_value_slow(control.port_path, control.value, answers);
     std::this_thread::sleep_for(1ms);
   }

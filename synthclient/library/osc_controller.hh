@@ -44,20 +44,15 @@ class OSCController {
   /// As given to `open`.
   const std::string& engine_url() const;
 
-  /// Takes the next request id. The answer is noted there, if anywhere.
+  /// Takes the next request id. The answer is noted there, if anywhere. A load does that, so all
+  /// but the first of such requests wait while the engine has too many to answer.
   int next_id(const std::shared_ptr<Answers>& answers = {});
+  /// When an answer was noted last.
+  std::chrono::steady_clock::time_point last_noted() const;
   /// How many pings there were since the engine has last answered anything; from `kNobodyThere` on
   /// it has ended.
   int unanswered_pings() const { return unanswered_pings_; }
   static constexpr int kNobodyThere = 1'000'000;
-
-  // How far the listener has come. This program's own threads may be late, and then nothing is
-  // heard of an engine that has said much.
-
-  /// Sends itself a message that bears this number. It may get lost, and may be sent twice.
-  void send_mark(int number);
-  /// The number of the last one that came back. The hooks know all that had come before it.
-  int last_mark() const { return last_mark_; }
 
   // A wait for the engine's answer: arm it, send the request with that id, wait. One at a time.
 
@@ -68,10 +63,19 @@ class OSCController {
   /// somewhere, the engine is only slow, and the time begins anew.
   Answer wait_for_response(std::chrono::seconds limit);
 
-  /// For the program's end: the running wait and every later one end at once. A load asks `gave_up`
-  /// between its steps and stops. Any thread.
+  /// For the program's end: the running wait and every later one end at once. Any thread.
   void give_up();
   bool gave_up() const;
+
+  // A load asks between its steps whether it is to go on.
+
+  /// The engine has just created this patch for it.
+  void begin_load(const std::string& patch);
+  /// Whether the engine has told since then that the patch has gone, or one around it.
+  bool is_destroyed(const std::string& patch) const;
+  /// False also when the program gives up, when the engine has ended, and when it has twice in a
+  /// row let ten seconds pass without an answer that is noted.
+  bool goes_on(const std::string& patch) const;
 
   // Requests. Those without an id take the next one, and note the answer where they are told to.
 
@@ -108,7 +112,7 @@ class OSCController {
   void set_metadata(const std::string& path, const std::string& key, const std::string& value,
                     const std::shared_ptr<Answers>& answers = {});
   void set_all_metadata(const NodeModel& node, const std::shared_ptr<Answers>& answers = {});
-  /// Pauses for a millisecond after each control.
+  /// Pauses for a millisecond after each control, and ends with the patch's load.
   void set_preset(const PresetModel& preset, const std::shared_ptr<Answers>& answers = {});
 
   void request_port_value(const std::string& path);
@@ -124,24 +128,32 @@ class OSCController {
   using Argument = std::variant<int, float, std::string>;
   void send(const std::string& path, std::initializer_list<Argument> arguments);
 
-  /// On the listener's thread.
+  /// Until the engine has answered enough of what is noted. What it leaves unanswered counts as
+  /// lost after ten seconds of silence.
+  void wait_for_room(std::unique_lock<std::mutex>& lock);
+
+  // On the listener's thread.
+
   void response(int id, bool ok);
+  void patch_destroyed(const std::string& path);
 
   ClientHooks* const hooks_;
   std::string engine_url_;
   std::unique_ptr<Link> link_;
   std::atomic<int> next_id_ = 0;
   std::atomic<int> unanswered_pings_ = 0;
-  std::atomic<int> last_mark_ = 0;
   std::atomic<bool> gave_up_ = false;
 
-  std::mutex waiting_mutex_;  ///< guards what follows
+  mutable std::mutex waiting_mutex_;  ///< guards what follows
   std::condition_variable answered_;
   int awaited_id_ = 0;
   int answers_ = 0;  ///< up to the awaited one
   bool received_ = true, ok_ = false;
   std::map<int, std::shared_ptr<Answers>> noted_;  ///< by id, until the answer comes
   std::chrono::steady_clock::time_point last_noted_;
+  int first_awaited_ = 0;              ///< of those; earlier ones count as lost
+  int silences_ = 0;                   ///< in which that was found, since the last answer
+  std::map<std::string, bool> loads_;  ///< by patch: whether the engine has destroyed it since
 };
 
 }  // namespace LibPeloClient

@@ -76,10 +76,10 @@ std::string PatchLibrarian::find_file(const std::string& filename,
   return {};
 }
 
-bool PatchLibrarian::pause(std::chrono::milliseconds time) {
+bool PatchLibrarian::pause(std::chrono::milliseconds time, const std::string& patch) {
   std::this_thread::sleep_for(time);
   finish_loads();
-  return !sender_.gave_up();
+  return sender_.goes_on(patch);
 }
 
 std::string PatchLibrarian::load_patch(PatchModel& patch, const std::string& folder) {
@@ -145,15 +145,17 @@ std::string PatchLibrarian::load(PatchModel& patch, const std::string& folder,
 
   // The one that had this name has gone. What is still answered to its load says nothing of this.
   std::erase_if(sent_, [&](const Replay& older) { return older.path == patch.path(); });
+  sender_.begin_load(patch.path());
   Replay sent = {patch.path(), patch.filename};
   sender_.set_metadata(patch.path(), kPartlyLoadedFile, patch.filename, sent.details);
   sender_.set_metadata(patch.path(), "filename", patch.filename, sent.details);
   loading.push_back(file);
   replay(patch, root, sent, loading);
   loading.pop_back();
-  if (sender_.gave_up()) return {};
+  if (sender_.gave_up() || sender_.is_destroyed(patch.path())) return {};
   sender_.set_all_metadata(patch, sent.details);
   sender_.enable_patch(patch.path(), sent.details);
+  sent.is_whole &= sender_.goes_on(patch.path());
   sent_.push_back(std::move(sent));
   return patch.path();
 }
@@ -170,18 +172,18 @@ void PatchLibrarian::replay(const PatchModel& patch, const xmlNode* root, Replay
         sender_.set_metadata(port->path, "user-max", NumberText(port->user_max, 6), sent.details);
       }
     }
-    if (!pause(10ms)) return;
+    if (!pause(10ms, patch.path())) return;
   }
   for (const xmlNode* child = root->children; child; child = child->next) {
     if (xml::name(child) == "subpatch") sent.is_whole &= load_subpatch(patch, child, loading);
-    if (sender_.gave_up()) return;
+    if (!sender_.goes_on(patch.path())) return;
   }
   for (const xmlNode* child = root->children; child; child = child->next) {
     if (xml::name(child) == "connection") {
       const ConnectionModel connection = parse_connection(patch, child);
       sender_.connect(connection.source, connection.destination, sent.parts);
     }
-    if (!pause(1ms)) return;
+    if (!pause(1ms, patch.path())) return;
   }
   for (const xmlNode* child = root->children; child; child = child->next) {
     if (xml::name(child) != "preset") continue;
@@ -208,7 +210,9 @@ bool PatchLibrarian::finish_loads() {
   const auto now = std::chrono::steady_clock::now();
   bool waits = false;
   std::erase_if(sent_, [&](Replay& patch) {
-    if (const int missing = patch.parts->missing + patch.details->missing) {
+    if (sender_.is_destroyed(patch.path)) return true;
+    const int missing = patch.parts->missing + patch.details->missing;
+    if (missing > 0 && patch.is_whole) {
       if (std::exchange(patch.missing, missing) != missing) patch.time = now;
       const bool silent = now > patch.time + 30s;
       if (silent && !std::exchange(patch.told, true)) {

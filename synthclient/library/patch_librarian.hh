@@ -30,7 +30,8 @@ class PatchLibrarian {
   /// `kPartlyLoadedFile`, which `finish_loads` takes away. A name in the model's path wins over the
   /// file's, and so does a polyphony that isn't 0;
   /// "/parent/" is a path without a name. The model's metadata goes to the engine at the end.
-  /// `folder`, the parent's, is where a relative file name is looked for first.
+  /// `folder`, the parent's, is where a relative file name is looked for first. The load ends early
+  /// when the engine destroys the patch, or answers nothing any more.
   std::string load_patch(PatchModel& patch, const std::string& folder = {});
 
   // The engine may take long for a load's last requests. The thread that loads calls this now and
@@ -78,8 +79,8 @@ class PatchLibrarian {
               std::vector<std::string>& loading);
   bool load_subpatch(const PatchModel& parent, const _xmlNode* element,
                      std::vector<std::string>& loading);
-  /// The engine takes what comes at this pace. False when the sender gave up.
-  bool pause(std::chrono::milliseconds time);
+  /// The engine takes what comes at this pace. False when the load of that patch has to end.
+  bool pause(std::chrono::milliseconds time, const std::string& patch);
 
   OSCController& sender_;
   ClientHooks& hooks_;

@@ -184,6 +184,18 @@ void read_texts(PatchModel& patch) {
   if (!patch.description) patch.description = xml::child_text(root, "description");
 }
 
+void take_saved_file(PatchModel& patch) {
+  if (!patch.file_has_changed()) return;
+  const xml::Document old = xml::parse(*patch.file_text);
+  const xmlNode* root = old ? xmlDocGetRootElement(old.get()) : nullptr;
+  const auto forget = [&](std::optional<std::string>& text, std::string_view name) {
+    if (root && text == xml::child_text(root, name)) text.reset();
+  };
+  forget(patch.author, "author");
+  forget(patch.description, "description");
+  patch.set_file(patch.filename);
+}
+
 bool differs_from_file(const PatchModel& patch) {
   const std::string filename = original_text(patch.filename);
   std::string ignored;

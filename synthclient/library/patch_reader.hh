@@ -21,6 +21,10 @@ PresetModel parse_older_controls(const PatchModel& patch, const xmlNode* root, C
 /// Takes author and description from the patch's file, where the model doesn't know them.
 void read_texts(PatchModel& patch);
 
+/// Another client has saved the patch to its file, so a save may replace what is there now. Author
+/// and description are the file's again, unless they were changed here.
+void take_saved_file(PatchModel& patch);
+
 /// Whether the patch isn't what its file says, or has none. Its subpatches' insides don't count,
 /// and neither does what a partly loaded patch lacks.
 bool differs_from_file(const PatchModel& patch);

@@ -228,7 +228,8 @@ bool PatchWriter::write(PatchModel& patch, const std::string& filename) {
     if (subpatch && !write_subpatch(*subpatch, old_folder, folder)) return false;
   }
 
-  const std::string content = text_of(patch_document(patch, folder, hooks_));
+  const bool replaces_rest = patch.is_part_of(filename);  // the user wants it so
+  std::string content = text_of(patch_document(patch, folder, hooks_));
   const std::error_code error = content.empty() ? std::make_error_code(std::errc::not_enough_memory)
                                                 : ReplaceFile(filename, content);
   if (error) {
@@ -236,39 +237,48 @@ bool PatchWriter::write(PatchModel& patch, const std::string& filename) {
                  error.message());
     return false;
   }
-  if (patch.is_part_of(patch.filename)) {
+  if (patch.is_part_of(patch.filename) && !replaces_rest) {
     hooks_.error("Only a part of " + patch.path() + " was loaded, and is now in " +
                  clean_text(filename) + ". The rest is still in " + clean_text(patch.filename) +
                  ".");
   }
-  patch.set_file(filename);
+  patch.filename = filename;
+  patch.file_text = std::make_shared<const std::string>(std::move(content));
   return true;
+}
+
+bool PatchWriter::is_free(const std::string& file) const {
+  return !exists(file) && !taken_.contains(identity(file)) && !owned_.contains(identity(file));
+}
+
+PatchWriter::Place PatchWriter::place_for(const PatchModel& patch, const std::string& file) const {
+  if (patch.filename.empty() || identity(patch.filename) != identity(file)) {
+    return is_free(file) ? Place::HERE : Place::ANOTHER;
+  }
+  if (taken_.contains(identity(file))) return Place::ANOTHER;
+  if (!exists(file)) return Place::HERE;
+  if (!is_regular(file)) return Place::ANOTHER;
+  const bool is_part = patch.is_part_of(file);
+  // Then the file has all that is here, and more.
+  if (!recursive_ || (is_part && !differs_from_file(patch))) return Place::STAYS;
+  return is_part || patch.file_has_changed() ? Place::ANOTHER : Place::HERE;
 }
 
 bool PatchWriter::write_subpatch(PatchModel& patch, const std::string& old_folder,
                                  const std::string& folder) {
-  fs::path name = name_beside(patch, folder);
+  const fs::path wanted = name_beside(patch, folder);
   patch.filename = resolve(patch.filename, old_folder);
-  std::string file = fs::path(folder) / name;
-  const auto is_in = [&](const Files& files) { return files.contains(identity(file)); };
-  const bool own = !patch.filename.empty() && identity(patch.filename) == identity(file);
-  const bool is_part = own && patch.is_part_of(file);
-  // Then the file has all that is here, and more.
-  const bool keep = own && (!recursive_ || (is_part && !differs_from_file(patch)));
-  const bool has_more = is_part || patch.file_has_changed();
-  const bool taken = is_in(taken_) || (own ? has_more && !keep : is_in(owned_));
-  if (keep && !taken && is_regular(file)) {
+  std::string file = fs::path(folder) / wanted;
+  const Place place = place_for(patch, file);
+  if (place == Place::STAYS) {
     patch.filename = file;
     return true;
   }
-  // Any other file that is there is somebody else's.
-  if (taken || (exists(file) && !(own && is_regular(file)))) {
-    const fs::path wanted = name;
-    for (int i = 2; exists(file) || is_in(taken_) || is_in(owned_); i++) {
-      name.replace_filename(wanted.stem().string() + "-" + std::to_string(i) +
-                            wanted.extension().string());
-      file = fs::path(folder) / name;
-    }
+  for (int i = 2; place == Place::ANOTHER && !is_free(file); i++) {
+    fs::path name = wanted;
+    name.replace_filename(wanted.stem().string() + "-" + std::to_string(i) +
+                          wanted.extension().string());
+    file = fs::path(folder) / name;
   }
   return write(patch, file);
 }

@@ -30,6 +30,12 @@ class PatchWriter {
   using Files = std::set<std::filesystem::path>;  ///< without links and detours
 
   bool write(PatchModel& patch, const std::string& filename);
+  /// Whether no file is there, and no patch has it.
+  bool is_free(const std::string& file) const;
+  /// What a save does with a subpatch whose parent looks for it in `file`: leaves that as it is,
+  /// writes the subpatch there, or writes it to another one.
+  enum class Place { STAYS, HERE, ANOTHER };
+  Place place_for(const PatchModel& patch, const std::string& file) const;
   /// Writes the subpatch's file if it must, so that a patch in `folder` finds it. `old_folder` is
   /// where a relative file name of the subpatch has led so far.
   bool write_subpatch(PatchModel& patch, const std::string& old_folder, const std::string& folder);

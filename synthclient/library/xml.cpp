@@ -10,6 +10,12 @@
 
 namespace LibPeloClient::xml {
 
+namespace {
+
+constexpr int kOptions = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+
+}  // namespace
+
 Document read(const std::string& filename, std::string& error) {
   std::error_code code;
   if (!std::filesystem::is_regular_file(filename, code)) {
@@ -21,8 +27,7 @@ Document read(const std::string& filename, std::string& error) {
     error = strerror(errno);
     return nullptr;
   }
-  Document document(xmlReadFd(descriptor, filename.c_str(), nullptr,
-                              XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING));
+  Document document(xmlReadFd(descriptor, filename.c_str(), nullptr, kOptions));
   close(descriptor);
   if (!document) {
     const xmlError* last = xmlGetLastError();
@@ -31,6 +36,10 @@ Document read(const std::string& filename, std::string& error) {
     if (error.ends_with("\n")) error.pop_back();
   }
   return document;
+}
+
+Document parse(const std::string& text) {
+  return Document(xmlReadMemory(text.data(), int(text.size()), nullptr, nullptr, kOptions));
 }
 
 std::string name(const xmlNode* node) {

@@ -15,6 +15,8 @@ using Document = std::unique_ptr<xmlDoc, Free>;
 
 /// Null when the file can't be read or parsed; `error` then says why.
 Document read(const std::string& filename, std::string& error);
+/// Null when the text can't be parsed.
+Document parse(const std::string& text);
 
 /// An element's name; "" of what stands between elements.
 std::string name(const xmlNode* node);

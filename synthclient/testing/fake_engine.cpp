@@ -1,7 +1,6 @@
 #include "synthclient/testing/fake_engine.h"
 
 #include <lo/lo.h>
-#include <sys/socket.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -10,6 +9,7 @@
 #include <map>
 #include <mutex>
 #include <stdexcept>
+#include <thread>
 #include <utility>
 
 #include "basics/number_text.h"
@@ -109,10 +109,12 @@ class FakeEngine::State {
   void tell(const std::string& path, const Arguments& arguments = {});
   void destroy_patch(const std::string& path);
   bool all_is_taken() const;
+  void forget_everything();
 
   mutable std::mutex mutex;  ///< guards all of this
   std::vector<Request> requests;
   std::vector<std::string> refused, unanswered;  ///< beginnings of their texts
+  std::vector<std::pair<std::string, std::chrono::milliseconds>> slow;
   bool silent = false;
 
  private:
@@ -203,16 +205,21 @@ FakeEngine::State::State(int port)
     : thread_(lo_server_thread_new(port ? std::to_string(port).c_str() : AnyOscPort(), nullptr)) {
   if (!thread_) throw std::runtime_error("The port " + std::to_string(port) + " is taken.");
   server_ = lo_server_thread_get_server(thread_);
-  const int buffer_size = 4 << 20;
-  setsockopt(lo_server_get_socket_fd(server_), SOL_SOCKET, SO_RCVBUF, &buffer_size,
-             sizeof buffer_size);
   lo_server_add_method(server_, nullptr, nullptr, handle, this);
   lo_server_thread_start(thread_);
 }
 
 FakeEngine::State::~State() {
   lo_server_thread_free(thread_);
+  forget_everything();
+}
+
+void FakeEngine::State::forget_everything() {
   for (auto& [port, client] : clients_) lo_address_free(client);
+  clients_.clear();
+  objects_.clear();
+  connections_.clear();
+  metadata_.clear();
 }
 
 int FakeEngine::State::handle(const char* path, const char* types, lo_arg** values, int count,
@@ -240,7 +247,7 @@ int FakeEngine::State::handle(const char* path, const char* types, lo_arg** valu
 
 void FakeEngine::State::take(const std::string& path, const std::string& types, Arguments arguments,
                              lo_address client) {
-  std::lock_guard lock(mutex);
+  std::unique_lock lock(mutex);
   if (silent) return;
 
   const bool has_id = path.starts_with("/pelo/") && types.starts_with("i");
@@ -259,6 +266,12 @@ void FakeEngine::State::take(const std::string& path, const std::string& types, 
   if (path != "/pelo/ping") requests.push_back(request);
   if (!has_id) return;
 
+  for (const auto& [text, time] : std::vector(slow)) {
+    if (!request.text.starts_with(text)) continue;
+    lock.unlock();
+    std::this_thread::sleep_for(time);
+    lock.lock();
+  }
   const auto is_one_of = [&](const std::vector<std::string>& beginnings) {
     return std::ranges::any_of(beginnings,
                                [&](auto& text) { return request.text.starts_with(text); });
@@ -528,6 +541,16 @@ void FakeEngine::refuse(const std::string& text) {
 void FakeEngine::lose_answers(const std::string& text) {
   std::lock_guard lock(state_->mutex);
   state_->unanswered.push_back(text);
+}
+
+void FakeEngine::slow_down(const std::string& text, std::chrono::milliseconds time) {
+  std::lock_guard lock(state_->mutex);
+  state_->slow.emplace_back(text, time);
+}
+
+void FakeEngine::forget_everything() {
+  std::lock_guard lock(state_->mutex);
+  state_->forget_everything();
 }
 
 void FakeEngine::set_silent(bool silent) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <initializer_list>
 #include <memory>
 #include <string>
@@ -36,8 +37,13 @@ class FakeEngine {
   void refuse(const std::string& text);
   /// Such requests have their effect, but their answers are lost.
   void lose_answers(const std::string& text);
+  /// Such requests take that long each, as those for a slow plug-in do. What comes meanwhile has to
+  /// wait in the kernel, which keeps only some hundred datagrams.
+  void slow_down(const std::string& text, std::chrono::milliseconds time);
   /// Like an engine that died: takes no requests, answers nothing.
   void set_silent(bool silent);
+  /// Like one that was started anew: it has no patches, and knows no clients.
+  void forget_everything();
 
   using Argument = std::variant<int, float, std::string>;
   /// Sends all registered clients a message, whether it makes sense or not.

@@ -4,14 +4,12 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <thread>
 
 #include "support/scratch_folder.h"
 #include "support/wait_for.h"
 #include "synthclient/testing/fake_engine.h"
 
 using namespace PeloGtk;
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -35,9 +33,11 @@ struct ControllerTest : testing::Test {
     } else if (const auto* added = std::get_if<NewPatchEvent>(&event)) {
       if (const auto known = controller->yank_added_patch(added->patch->path())) {
         added->patch->filename = known->filename;
-        added->patch->file_version = known->file_version;
+        added->patch->file_text = known->file_text;
         added->patch->author = known->author;
         added->patch->metadata = known->metadata;
+      } else {
+        added->patch->is_arriving = controller->engine_state() == EngineState::TELLS;
       }
       patch(parent_path(added->patch->path()))->add_node(added->patch);
     } else if (const auto* node = std::get_if<NewNodeEvent>(&event)) {
@@ -47,6 +47,9 @@ struct ControllerTest : testing::Test {
     } else if (const auto* update = std::get_if<MetadataUpdateEvent>(&event)) {
       if (const auto found = patch(update->metadata.path)) {
         found->metadata[update->metadata.key] = update->metadata.value;
+        if (update->metadata.key == "filename" && found->filename.empty()) {
+          found->set_file(update->metadata.value);
+        }
       }
     } else if (const auto* new_name = std::get_if<NewNameEvent>(&event)) {
       without_name += new_name->path + "\n";
@@ -74,8 +77,7 @@ struct ControllerTest : testing::Test {
     });
   }
 
-  /// With more patience than a user has.
-  bool finish_saves() { return controller->finish_saves(executor(), 1min); }
+  bool finish_saves() { return controller->finish_saves(executor()); }
 
   int nodes_in(const std::string& file) const {
     const std::string text = folder.read(file);
@@ -93,7 +95,12 @@ struct ControllerTest : testing::Test {
 struct EngineTest : ControllerTest {
   EngineTest() {
     controller->attach(engine.url(), 0);
-    run_until([&] { return controller->engine_state() == EngineState::ANSWERS; });
+    run_until([&] { return controller->engine_state() == EngineState::TELLS; });
+  }
+  bool hear_everything() {
+    const bool done = run_until([&] { return controller->engine_state() == EngineState::ANSWERS; });
+    for (auto& [name, child] : root->children) patch(child->path())->is_arriving = false;
+    return done;
   }
   /// Whether the engine has the patch, and this client knows that it is the whole one.
   bool is_whole(const std::string& path) {
@@ -112,6 +119,14 @@ struct EngineTest : ControllerTest {
     model->filename = folder.path(file + ".pelo");
     controller->load_patch(std::move(model));
   }
+
+  /// To such a request, whose answer was lost.
+  void answer_late() {
+    for (const FakeEngine::Request& sent : engine.requests()) {
+      if (sent.text == kLateRequest) engine.notify("/pelo/response/ok", {sent.id});
+    }
+  }
+  const std::string kLateRequest = "/pelo/synth/create_node /a/node1 LADSPA oscillators.so sine 0";
 
   FakeEngine engine;
   OSCController nobody;
@@ -158,62 +173,79 @@ TEST_F(EngineTest, AsksForObjectsAndRemembersThem) {
   EXPECT_EQ(controller->yank_added_patch("/a"), a);
 }
 
-TEST_F(EngineTest, SavesAnArrivingPatchWhenItIsComplete) {
-  load(write_patch("a", 30));
-  ASSERT_TRUE(run_until([&] { return patch("/a") && patch("/a")->children.size() > 2; }));
-  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
-  controller->save_patch(patch("/a"), folder.path("b.pelo"), false);
-  EXPECT_EQ(patch("/a")->filename, folder.path("b.pelo"));
-  ASSERT_TRUE(run_until([&] {
-    EXPECT_EQ(nodes_in("a.pelo"), 30);
-    return std::filesystem::exists(folder.path("b.pelo"));
-  }));
-  EXPECT_EQ(nodes_in("b.pelo"), 30);
-  EXPECT_TRUE(controller->finish_saves());
-  EXPECT_EQ(errors, "");
+TEST_F(EngineTest, AnArrivingPatchIsSavedOnlyToAnotherFile) {
+  ASSERT_TRUE(hear_everything());
+  engine.lose_answers(kLateRequest);
+  load(write_patch("a", 3));
+  ASSERT_TRUE(run_until([&] { return patch("/a") && patch("/a")->children.size() > 1; }));
+  controller->save_patch(patch("/a"));
+  ASSERT_TRUE(run_until([&] { return without_name == "/a\n"; }));
+  EXPECT_EQ(nodes_in("a.pelo"), 3);
+  controller->save_patch_as(patch("/a"), folder.path("b.pelo"), false);
+  ASSERT_TRUE(finish_saves());
+  EXPECT_GT(nodes_in("b.pelo"), 1);
   // So that a client which comes later doesn't save over a.pelo.
   EXPECT_TRUE(engine.wait_for("/pelo/metadata/set /a filename " + folder.path("b.pelo")));
+
+  ASSERT_TRUE(engine.wait_for("/pelo/synth/enable_patch /a"));
+  answer_late();
+  ASSERT_TRUE(run_until([&] { return is_whole("/a"); }));
+  controller->save_patch(patch("/a"));
+  EXPECT_TRUE(finish_saves()) << errors;
+  EXPECT_EQ(nodes_in("b.pelo"), 3);
 }
 
-TEST_F(EngineTest, QuittingAtOnceTakesInWhatHasArrived) {
+TEST_F(EngineTest, ASaveTakesInWhatHasArrived) {
   load(write_patch("a", 30));
-  ASSERT_TRUE(engine.wait_for("/pelo/synth/enable_patch /a"));
   ASSERT_TRUE(run_until([&] { return patch("/a") != nullptr; }));
-  controller->save_patch(patch("/a"), folder.path("b.pelo"), false);
+  // The loader says so when all has been answered.
+  ASSERT_TRUE(engine.wait_for("/pelo/metadata/set /a partly-loaded-file "));
+  controller->save_patch_as(patch("/a"), folder.path("b.pelo"), false);
   EXPECT_TRUE(finish_saves());
   EXPECT_EQ(nodes_in("b.pelo"), 30);
 }
 
-TEST_F(EngineTest, NeverSavesAnArrivingPatchThatLacksAPartOverItsFile) {
+TEST_F(EngineTest, APatchThatLacksAPartReplacesItsFileOnlyWhenTheUserWantsIt) {
   engine.refuse("/pelo/synth/create_node /a/node7 ");
   load(write_patch("a", 30));
-  ASSERT_TRUE(run_until([&] { return patch("/a") != nullptr; }));
-  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
+  ASSERT_TRUE(run_until([&] { return errors.find("Only a part") != errors.npos; }));
+  ASSERT_TRUE(hear_everything());
+  controller->save_patch(patch("/a"));
   ASSERT_TRUE(run_until([&] { return without_name == "/a\n"; }));
   EXPECT_EQ(nodes_in("a.pelo"), 30);
   // It may be saved elsewhere, and from then on there.
-  for (int i = 0; i < 2; i++) {
-    controller->save_patch(patch("/a"), folder.path("b.pelo"), false);
-    EXPECT_TRUE(finish_saves()) << errors;
-  }
+  controller->save_patch_as(patch("/a"), folder.path("b.pelo"), false);
+  controller->save_patch(patch("/a"));
+  EXPECT_TRUE(finish_saves()) << errors;
   EXPECT_EQ(nodes_in("b.pelo"), 29);
   EXPECT_EQ(patch("/a")->filename, folder.path("b.pelo"));
+
+  ASSERT_TRUE(run_until([&] { return errors.find("The rest is still in") != errors.npos; }));
+  engine.forget_requests();
+  errors.clear();
+  controller->save_patch_as(patch("/a"), folder.path("a.pelo"), false);
+  EXPECT_TRUE(finish_saves());
+  EXPECT_EQ(nodes_in("a.pelo"), 29);
+  EXPECT_TRUE(engine.wait_for("/pelo/metadata/set /a partly-loaded-file "));
+  controller->save_patch(patch("/a"));
+  EXPECT_TRUE(finish_saves());
+  EXPECT_EQ(errors, "");
 }
 
 TEST_F(EngineTest, OfTwoPatchesFromOneFileOnlyTheFirstThatIsSavedKeepsIt) {
   load(write_patch("a", 3));
   load("a", "/b");
   ASSERT_TRUE(run_until([&] { return is_whole("/a") && is_whole("/b"); }));
+  ASSERT_TRUE(hear_everything());
   patch("/b")->remove_node("node0");
-  for (int i = 0; i < 2; i++) controller->save_patch(patch("/b"), folder.path("a.pelo"), false);
+  for (int i = 0; i < 2; i++) controller->save_patch(patch("/b"));
   ASSERT_TRUE(finish_saves()) << errors;
-  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
+  controller->save_patch(patch("/a"));
   EXPECT_FALSE(finish_saves());
   ASSERT_TRUE(run_until([&] { return without_name == "/a\n"; }));
   EXPECT_EQ(nodes_in("a.pelo"), 2);
 
-  patch("/a")->file_version.reset();  // the user wants to replace it
-  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
+  controller->save_patch_as(patch("/a"), folder.path("a.pelo"), false);
   EXPECT_TRUE(finish_saves()) << errors;
   EXPECT_EQ(nodes_in("a.pelo"), 3);
 }
@@ -222,10 +254,11 @@ TEST_F(EngineTest, ALaterSaveToAnotherFileLetsNoneReplaceWhatAnotherPatchHasSave
   load(write_patch("a", 3));
   load("a", "/b");
   ASSERT_TRUE(run_until([&] { return is_whole("/a") && is_whole("/b"); }));
+  ASSERT_TRUE(hear_everything());
   patch("/b")->remove_node("node0");
-  controller->save_patch(patch("/b"), folder.path("a.pelo"), false);
-  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
-  controller->save_patch(patch("/a"), folder.path("c.pelo"), false);
+  controller->save_patch(patch("/b"));
+  controller->save_patch(patch("/a"));
+  controller->save_patch_as(patch("/a"), folder.path("c.pelo"), false);
   EXPECT_TRUE(finish_saves()) << errors;
   EXPECT_EQ(nodes_in("a.pelo"), 2);
   EXPECT_EQ(nodes_in("c.pelo"), 3);
@@ -237,54 +270,43 @@ TEST_F(EngineTest, ASubpatchThatGetsAnotherFileWhileItWaitsToBeSavedIsSavedThere
   load(write_patch("a", 3));
   load("a", "/p/voice");
   ASSERT_TRUE(run_until([&] { return is_whole("/a") && is_whole("/p/voice"); }));
+  ASSERT_TRUE(hear_everything());
   patch("/a")->remove_node("node0");
-  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
-  controller->save_patch(patch("/p"), folder.path("p.pelo"), true);
+  controller->save_patch(patch("/a"));
+  controller->save_patch_as(patch("/p"), folder.path("p.pelo"), true);
   patch("/p/voice")->remove_node("node0");
   patch("/p/voice")->remove_node("node1");
-  controller->save_patch(patch("/p/voice"), patch("/p/voice")->filename, false);
+  controller->save_patch(patch("/p/voice"));
   EXPECT_TRUE(finish_saves()) << errors;
   EXPECT_EQ(nodes_in("a.pelo"), 2);
   EXPECT_EQ(patch("/p/voice")->filename, folder.path("a-2.pelo"));
   EXPECT_EQ(nodes_in("a-2.pelo"), 1);
 }
 
-TEST_F(EngineTest, WaitsForWhatOthersLoadAndForTheFirstTelling) {
-  OSCController other_sender;
-  other_sender.attach(engine.url(), 0);
-  PatchLibrarian other(folder.path(), other_sender, hooks);
-  PatchModel model("", 0);
-  model.filename = write_patch("a", 50) + ".pelo";
-  std::thread loading([&] {
-    other.load_patch(model);
-    while (other.finish_loads()) usleep(1000);
-  });
-  ASSERT_TRUE(run_until([&] { return patch("/a") && patch("/a")->children.size() > 2; }));
-  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
+TEST_F(EngineTest, ReplacesNoFileBeforeTheEngineHasToldWhatThereIs) {
+  load(write_patch("a", 50));
   ASSERT_TRUE(run_until([&] { return is_whole("/a"); }));
-  loading.join();
-  EXPECT_TRUE(finish_saves());
-  EXPECT_EQ(nodes_in("a.pelo"), 50);
-
   root = std::make_shared<PatchModel>("", 1);
   controller = std::make_unique<Controller>();
   controller->attach(engine.url(), 0);
-  ASSERT_TRUE(run_until([&] { return patch("/a") && !patch("/a")->children.empty(); }));
-  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
-  EXPECT_TRUE(finish_saves());
+  ASSERT_TRUE(run_until([&] { return patch("/a") && !patch("/a")->filename.empty(); }));
+  controller->save_patch(patch("/a"));
+  controller->save_patch_as(patch("/a"), folder.path("b.pelo"), false);
+  EXPECT_TRUE(finish_saves()) << "a new name is saved at once";
   EXPECT_EQ(nodes_in("a.pelo"), 50);
+  ASSERT_TRUE(hear_everything());
+  controller->save_patch(patch("/a"));
+  EXPECT_TRUE(finish_saves()) << errors;
+  EXPECT_EQ(nodes_in("b.pelo"), 50);
 }
 
 TEST_F(EngineTest, ALateAnswerMakesAPatchWhole) {
-  const std::string request = "/pelo/synth/create_node /a/node1 LADSPA oscillators.so sine 0";
-  engine.lose_answers(request);
+  engine.lose_answers(kLateRequest);
   load(write_patch("a", 3));
   load(write_patch("b", 3));
   ASSERT_TRUE(run_until([&] { return is_whole("/b"); }));
   EXPECT_TRUE(patch("/a")->is_part_of(folder.path("a.pelo")));
-  for (const FakeEngine::Request& sent : engine.requests()) {
-    if (sent.text == request) engine.notify("/pelo/response/ok", {sent.id});
-  }
+  answer_late();
   EXPECT_TRUE(run_until([&] { return is_whole("/a"); }));
 }
 
@@ -294,8 +316,9 @@ TEST_F(EngineTest, ALostAnswerEndsOnlyItsOwnLoad) {
   load(write_patch("b", 3));
   ASSERT_TRUE(run_until([&] { return is_whole("/b"); }));
   EXPECT_NE(errors.find("a.pelo: The engine doesn't answer"), errors.npos) << errors;
-  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
-  EXPECT_FALSE(controller->finish_saves(executor()));
+  ASSERT_TRUE(hear_everything());
+  controller->save_patch(patch("/a"));
+  EXPECT_FALSE(finish_saves());
   EXPECT_EQ(nodes_in("a.pelo"), 3);
 }
 
@@ -303,8 +326,7 @@ TEST_F(EngineTest, ALostAnswerEndsOnlyItsOwnLoad) {
 TEST_F(EngineTest, SavesAllThatThereIsWhenTheEngineDies) {
   auto work = make_patch("/work", 5);
   root->add_node(work);
-  controller->save_patch(work, folder.path("first.pelo"), true);
-  ASSERT_TRUE(finish_saves());  // now the engine has told of all that it had
+  ASSERT_TRUE(hear_everything());
   auto outer = make_patch("/outer", 20);
   outer->add_node(make_patch("/outer/inner", 3));
   PatchLibrarian("", nobody, hooks).save_patch(*outer, folder.path("outer.pelo"), true);
@@ -312,9 +334,9 @@ TEST_F(EngineTest, SavesAllThatThereIsWhenTheEngineDies) {
   ASSERT_TRUE(run_until([&] { return patch("/work/outer") != nullptr; }));
   engine.set_silent(true);
 
-  controller->save_patch(work, folder.path("work.pelo"), true);
-  controller->save_patch(patch("/work/outer"), folder.path("outer.pelo"), true);
-  EXPECT_FALSE(controller->finish_saves(executor()));
+  controller->save_patch_as(work, folder.path("work.pelo"), true);
+  controller->save_patch(patch("/work/outer"));
+  EXPECT_FALSE(finish_saves());
   EXPECT_EQ(nodes_in("work.pelo"), 5);
   EXPECT_NE(folder.read("work.pelo").find("<filename>outer.pelo<"), std::string::npos);
   EXPECT_EQ(nodes_in("outer.pelo"), 20);
@@ -325,51 +347,15 @@ TEST_F(EngineTest, SavesAllThatThereIsWhenTheEngineDies) {
 
 TEST_F(EngineTest, NeverSavesTheRestOfADestroyedPatch) {
   load(write_patch("a", 10));
-  ASSERT_TRUE(run_until([&] { return patch("/a") && patch("/a")->enabled; }));
+  ASSERT_TRUE(run_until([&] { return is_whole("/a"); }));
+  ASSERT_TRUE(hear_everything());
   for (int i = 0; i < 5; i++) engine.notify("/pelo/node_removal", {"/a/node" + std::to_string(i)});
   engine.notify("/pelo/patch_destruction", {"/a"});
   load(write_patch("b", 0));  // whose answers come behind those notices
   ASSERT_TRUE(engine.wait_for("/pelo/metadata/set /b partly-loaded-file "));
-  controller->save_patch(patch("/a"), folder.path("a.pelo"), false);
+  controller->save_patch(patch("/a"));
   EXPECT_FALSE(finish_saves());
   EXPECT_EQ(nodes_in("a.pelo"), 10);
-}
-
-TEST(ArrivingPatches, AreThoseOfWhichNewsCome) {
-  ArrivingPatches arriving;
-  const ArrivingPatches::Time start = std::chrono::steady_clock::now();
-  const auto mark = [&](const std::string& patch, const std::string& file, int second) {
-    arriving.take_note(MetadataUpdateEvent{{patch, kPartlyLoadedFile, file}},
-                       start + std::chrono::seconds(second));
-  };
-  mark("/a/sub", "sub.pelo", 0);
-  mark("/c", "c.pelo", 0);
-  arriving.take_note(ObjectRenamedEvent{"/a", "/b"}, start + 1s);
-  EXPECT_TRUE(arriving.contains_part_of("/b"));
-  EXPECT_FALSE(arriving.contains_part_of("/a"));
-
-  arriving.take_note(ConnectionEvent{{"/b/sub/osc/Out", "/b/sub/mix/In"}}, start + 8s);
-  arriving.take_note(ControlChangeEvent{{"/c/osc/Frequency", 1}}, start + 8s);
-  arriving.forget_silent_ones(start + 12s);
-  EXPECT_TRUE(arriving.contains("/b/sub"));
-  EXPECT_FALSE(arriving.contains("/c"));
-  mark("/b/sub", "", 13);
-  EXPECT_FALSE(arriving.contains("/b/sub"));
-
-  const auto answers = std::make_shared<Answers>();
-  answers->missing = 1;
-  arriving.expect_everything(answers, start + 20s);
-  arriving.forget_silent_ones(start + 29s);
-  EXPECT_TRUE(arriving.contains("/any"));
-  arriving.forget_silent_ones(start + 31s);
-  EXPECT_TRUE(arriving.must_ask_for_everything());
-  arriving.take_note(PatchEnabledEvent{"/any"}, start + 40s);
-  answers->missing = 0;
-  arriving.forget_silent_ones(start + 42s);  // there may be news that came with the answer
-  EXPECT_TRUE(arriving.contains("/any"));
-  arriving.forget_silent_ones(start + 42s);
-  EXPECT_TRUE(arriving.everything_told());
-  EXPECT_FALSE(arriving.contains("/any"));
 }
 
 TEST_F(ControllerTest, SavesWhatThePatchWasWhenAskedTo) {
@@ -377,8 +363,9 @@ TEST_F(ControllerTest, SavesWhatThePatchWasWhenAskedTo) {
   a->add_node(make_patch("/a/sub", 2));
   root->add_node(a);
   for (const char* file : {"1.pelo", "2.pelo", "3.pelo"}) {
-    controller->save_patch(a, folder.path(file), false);
+    controller->save_patch_as(a, folder.path(file), false);
   }
+  controller->process_events(executor());
   // The engine's news, while that goes on.
   a->set_path("/b");
   a->children.clear();
@@ -392,22 +379,22 @@ TEST_F(ControllerTest, SavesWhatThePatchWasWhenAskedTo) {
 
 TEST_F(ControllerTest, FailedSavesAreToldAndKeepTheOldName) {
   auto a = make_patch("/a", 1);
-  controller->save_patch(a, folder.path("a.pelo"), false);
-  EXPECT_TRUE(controller->finish_saves());
+  controller->save_patch_as(a, folder.path("a.pelo"), false);
+  EXPECT_TRUE(finish_saves());
   for (const char* nowhere : {"/dev/full", "/no/such/folder/a.pelo"}) {
-    controller->save_patch(a, nowhere, false);
+    controller->save_patch_as(a, nowhere, false);
     controller->save_session(nowhere, {folder.path("a.pelo")});
-    EXPECT_FALSE(controller->finish_saves());
-    EXPECT_EQ(a->filename, folder.path("a.pelo"));
-    EXPECT_TRUE(controller->finish_saves());  // the user knows
     errors.clear();
+    EXPECT_FALSE(finish_saves());
+    EXPECT_EQ(a->filename, folder.path("a.pelo"));
+    EXPECT_TRUE(finish_saves());  // the user knows
     EXPECT_TRUE(run_until([&] { return errors.find("is saved: the session /a") != errors.npos; }));
     for (const char* failed : {"Could not save the patch /a to ", "write to session file "}) {
       EXPECT_NE(errors.find(std::string(failed) + nowhere), errors.npos) << errors;
     }
   }
-  controller->save_patch(a, "/dev/full", false);
-  controller->save_patch(a, folder.path("b.pelo"), false);
+  controller->save_patch_as(a, "/dev/full", false);
+  controller->save_patch_as(a, folder.path("b.pelo"), false);
   EXPECT_TRUE(finish_saves()) << "the second save has made up for the first";
 }
 
@@ -445,7 +432,7 @@ TEST(EventQueue, KeepsOneValueForEachControl) {
   queue.push(PatchEnabledEvent{"/p"});
   turn("/a", 4);
   turn("/a", 5);
-  EXPECT_EQ(queue.pushed(), 4u);
+  EXPECT_EQ(queue.size(), 4u);
   std::string order;
   while (const auto event = queue.pop()) {
     const auto* change = std::get_if<ControlChangeEvent>(&*event);

@@ -1,5 +1,6 @@
 // Patches on the screen, from the user's hand to the engine and back.
 #include <gmock/gmock.h>
+#include <gtkmm/messagedialog.h>
 
 #include "support/scratch_folder.h"
 #include "synthclient/gui/control_panel.hh"
@@ -271,6 +272,44 @@ TEST_F(PatchesTest, SaveAsksForANameOnce) {
   EXPECT_TRUE(window.visible());
 }
 
+TEST_F(PatchesTest, ANewPatchHasItsOwnSubpatches) {
+  AddPatch("/synth/sub");
+  client->engine.notify("/pelo/patch_destruction", {"/synth"});  // and nothing of the other one
+  EXPECT_TRUE(client->Await([] { return !program.app->patch_controller("/synth"); }));
+  for (const char* path : {"/synth", "/synth/sub"}) {
+    client->engine.notify("/pelo/new_patch", {path, 1});
+  }
+  ASSERT_TRUE(client->Await([] { return program.app->patch_controller("/synth"); }));
+  EXPECT_TRUE(client->Await([] { return patch("/synth").model()->get_node("sub") != nullptr; }));
+}
+
+TEST_F(PatchesTest, TwoClientsSaveOnePatchInTurn) {
+  const house::ScratchFolder folder;
+  const std::string file = folder.path("synth.pelo");
+  const std::shared_ptr<PatchModel>& model = patch("/synth").model();
+  const auto is_written = [&] {
+    return folder.read("synth.pelo").find("<name>osc<") != std::string::npos;
+  };
+  ASSERT_TRUE(
+      client->Await([] { return program.controller->engine_state() == EngineState::ANSWERS; }));
+  program.controller->save_patch_as(model, file, false);
+  ASSERT_TRUE(client->Await(is_written));
+  ASSERT_TRUE(client->Await([&] { return model->metadata["filename"] == file; }));
+
+  folder.write("synth.pelo", "<patch><name>synth</name></patch>");
+  client->engine.notify("/pelo/metadata/update", {"/synth", "filename", file});
+  ASSERT_TRUE(client->Await([&] { return !model->file_has_changed(); }));
+  program.controller->save_patch(model);
+  EXPECT_TRUE(client->Await(is_written));
+  EXPECT_TRUE(program.controller->finish_saves(execute));
+
+  folder.write("synth.pelo", "<patch><name>synth</name></patch>");  // some other program
+  program.controller->save_patch(model);
+  EXPECT_FALSE(program.controller->finish_saves(execute));
+  EXPECT_TRUE(client->Await(widgets::IsShown<Gtk::FileChooserDialog>));
+  EXPECT_FALSE(is_written());
+}
+
 TEST_F(PatchesTest, APartlyLoadedPatchLeavesItsFileAlone) {
   const house::ScratchFolder folder;
   const std::string part = R"(<patch><name>part</name>
@@ -288,20 +327,29 @@ TEST_F(PatchesTest, APartlyLoadedPatchLeavesItsFileAlone) {
     return loaded && loaded->model()->enabled;
   }));
 
-  program.controller->save_patch(patch("/part").model(), folder.path("part.pelo"), false);
+  program.controller->save_patch(patch("/part").model());
   Gtk::FileChooserDialog* dialog = nullptr;  // asks for another name
   ASSERT_TRUE(client->Await([&] {
     dialog = widgets::Shown<Gtk::FileChooserDialog>();
     return dialog;
   }));
+  dialog->set_current_name("part.pelo");
+  ASSERT_TRUE(client->Await([&] { return dialog->get_filename() == folder.path("part.pelo"); }));
+  client->engine.notify("/pelo/patch_disabled", {"/part"});  // the latest news
+  ASSERT_TRUE(client->Await([] { return !patch("/part").model()->enabled; }));
+  dialog->response(Gtk::RESPONSE_OK);
+  ASSERT_TRUE(client->Await(widgets::IsShown<Gtk::MessageDialog>));
+  EXPECT_THAT(std::string(widgets::Shown<Gtk::MessageDialog>()->property_text().get_value()),
+              testing::HasSubstr("can't be replaced now"));
+  widgets::Shown<Gtk::MessageDialog>()->response(Gtk::RESPONSE_OK);
   dialog->set_current_name("rest.pelo");
   ASSERT_TRUE(client->Await([&] { return dialog->get_filename() == folder.path("rest.pelo"); }));
   dialog->response(Gtk::RESPONSE_OK);
   EXPECT_TRUE(client->Await([&] { return std::filesystem::exists(folder.path("rest.pelo")); }));
   EXPECT_THAT(folder.read("rest.pelo"), testing::HasSubstr("<filename>inner.pelo<"));
   patch("/part/inner").model()->description = "mine";
-  program.controller->save_patch(patch("/part").model(), folder.path("rest.pelo"), true);
-  EXPECT_TRUE(program.controller->finish_saves(execute, std::chrono::minutes(1)));
+  program.controller->save_patch_as(patch("/part").model(), folder.path("rest.pelo"), true);
+  EXPECT_TRUE(program.controller->finish_saves(execute));
   EXPECT_EQ(folder.read("part.pelo"), part);
   EXPECT_EQ(folder.read("inner.pelo"), inner);
   EXPECT_THAT(folder.read("rest.pelo"), testing::HasSubstr("<filename>inner-2.pelo<"));

@@ -316,7 +316,7 @@ TEST_F(WindowsTest, SavingAsksBeforeAFileIsOverwritten) {
     EXPECT_FALSE(question());
   }
   EXPECT_FALSE(dialog());
-  EXPECT_TRUE(program.controller->finish_saves());
+  EXPECT_TRUE(program.controller->finish_saves(execute));
   EXPECT_THAT(folder.read("live.pelosession"), testing::HasSubstr("synth.pelo"));
 
   Keys(program.app->main_window(), "ctrl+s");
@@ -324,7 +324,7 @@ TEST_F(WindowsTest, SavingAsksBeforeAFileIsOverwritten) {
   ASSERT_TRUE(client->Await([&] { return widgets::IsEntered(folder.path("new.pelosession")); }));
   Do("key Return");
   EXPECT_TRUE(client->Await([&] { return !dialog(); }));
-  EXPECT_TRUE(program.controller->finish_saves());
+  EXPECT_TRUE(program.controller->finish_saves(execute));
   EXPECT_EQ(folder.read("new.pelosession"), folder.read("live.pelosession"));
   for (const char* name : {"live.pelosession", "new.pelosession"}) {
     std::filesystem::remove(folder.path(name));
@@ -357,7 +357,7 @@ TEST_F(WindowsTest, ZoomMovesInTheStepsOfTheCanvas) {
 
 TEST_F(WindowsTest, TheUserCanQuitWhenHeKnowsWhatIsLost) {
   Gtk::Window& main_window = program.app->main_window();
-  program.controller->save_patch(Patch("/synth").model(), "/nowhere/synth.pelo", false);
+  program.controller->save_patch_as(Patch("/synth").model(), "/nowhere/synth.pelo", false);
   Keys(main_window, "ctrl+q");
   EXPECT_TRUE(main_window.get_visible());
   EXPECT_TRUE(client->Await(widgets::IsShown<MessagesWindow>));
@@ -389,7 +389,7 @@ TEST_F(WindowsTest, QuittingAsksWhenTheEngineTakesTheOnlyCopyAlong) {
   EXPECT_TRUE(client->Await(is_asked_to_end));
   main_window.show();
 
-  program.controller->save_patch(Patch("/synth").model(), folder.path("synth.pelo"), false);
+  program.controller->save_patch_as(Patch("/synth").model(), folder.path("synth.pelo"), false);
   // Quitting waits for it, but on a busy machine not long enough.
   ASSERT_TRUE(client->Await([&] { return std::filesystem::exists(folder.path("synth.pelo")); }));
   quit_and_stop();
@@ -398,19 +398,45 @@ TEST_F(WindowsTest, QuittingAsksWhenTheEngineTakesTheOnlyCopyAlong) {
   main_window.show();
 }
 
-TEST_F(WindowsTest, TheUserKnowsWhetherTheEngineAnswers) {
+TEST_F(WindowsTest, TheQuestionAtQuittingIsNoLongerThanTheScreen) {
+  for (int i = 0; i < 11; i++) {
+    AddPatch("/synth/" + std::to_string(i), 1);
+    Patch("/synth/" + std::to_string(i)).window()->hide();
+  }
+  Keys(program.app->main_window(), "alt+f e");
+  ASSERT_TRUE(widgets::IsShown<Gtk::MessageDialog>());
+  const std::string text =
+      widgets::Shown<Gtk::MessageDialog>()->property_secondary_text().get_value();
+  EXPECT_EQ(std::ranges::count(text, '\n'), 11);
+  EXPECT_THAT(text, testing::HasSubstr("and 2 more"));
+  Do("key Escape");
+}
+
+TEST_F(WindowsTest, TheUserKnowsWhetherTheEngineAnswersAndHasHisPatches) {
   const auto status = [] {
     return widgets::In<Gtk::Label>(Named<Gtk::Statusbar>("main_statusbar")).at(0)->get_text();
   };
   EXPECT_EQ(status(), "Connected to engine at " + client->engine.url());
+  AddPatch("/synth/sub", 1);
   client->engine.set_silent(true);
   EXPECT_TRUE(client->Await([&] { return status().find("No answer") == 0; }));
   EXPECT_NO_THROW(Click("engine_error_dialog_close_button"));
   Keys(program.app->main_window(), "ctrl+q");
   EXPECT_TRUE(widgets::IsShown<Gtk::MessageDialog>());
   Do("key Escape");
+  EXPECT_TRUE(client->Await([] { return !program.controller->is_arriving(); }));
+  client->engine.forget_everything();  // it was started anew
+  client->engine.refuse("/pelo/synth/destroy_patch ");
   client->engine.set_silent(false);
   EXPECT_TRUE(client->Await([&] { return status().find("Connected") == 0; }));
+  EXPECT_TRUE(client->Await([] { return !Patch("/synth").model()->enabled; }));
+  auto& messages = *widgets::Shown<MessagesWindow>();
+  EXPECT_THAT(widgets::In<Gtk::TextView>(messages).at(0)->get_buffer()->get_text(),
+              testing::HasSubstr("without these patches: /synth. Save them"));
+  Click("messages_close_button");
+  Keys(*Patch("/synth").window(), "alt+p e");
+  EXPECT_TRUE(client->Await([] { return !program.app->patch_controller("/synth/sub"); }));
+  EXPECT_FALSE(program.app->patch_controller("/synth"));
 }
 
 }  // namespace

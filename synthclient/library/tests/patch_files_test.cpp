@@ -137,12 +137,15 @@ TEST_F(PatchSaving, WritesSubpatchesWhereTheyAreLookedFor) {
       {"sub", "@/p/../f.pelo", false, "f.pelo", true},
       {"sub", "@/p/synth.pelo", false, "synth-2.pelo", true},
       {"sub", "@/p", false, "sub.pelo", true},
+      {"sub", "@/p/folder.pelo", false, "folder-2.pelo", true},
+      {"sub", "@/p/folder.pelo", true, "folder-2.pelo", true},
       {"..", "@/p/lib/..", false, "...pelo", true},
   };
   for (auto& [name, file, recursive, stored, written] : kCases) {
     SCOPED_TRACE(std::string(name) + " " + file + (recursive ? " recursive" : ""));
     house::ScratchFolder folder;
     std::filesystem::create_directories(folder.path("p/lib"));
+    std::filesystem::create_directory(folder.path("p/folder.pelo"));
     std::filesystem::create_directory(folder.path("pelo"));
     for (const char* old : {"p/taken.pelo", "p/lib/f.pelo", "pelo/f.pelo"})
       folder.write(old, "old");
@@ -197,7 +200,7 @@ TEST_F(PatchSaving, ReplacesNoSubpatchThatAnotherPatchHasSaved) {
   }
 }
 
-TEST_F(PatchSaving, ShowsThatAFileHasChangedWhoseTimeIsTheSame) {
+TEST_F(PatchSaving, TellsByWhatItSaysWhetherAFileHasChanged) {
   const auto patch = make_patch("/p"), other = make_patch("/other");
   const std::string file = folder.write("p.pelo", "<patch/>");
   patch->set_file(file);
@@ -206,6 +209,25 @@ TEST_F(PatchSaving, ShowsThatAFileHasChangedWhoseTimeIsTheSame) {
   EXPECT_TRUE(librarian.save_patch(*other, file, false));
   std::filesystem::last_write_time(file, time);
   EXPECT_TRUE(patch->file_has_changed());
+  std::filesystem::remove(file);
+  EXPECT_FALSE(patch->file_has_changed());
+  folder.write("p.pelo", "<patch/>");  // from a backup
+  EXPECT_FALSE(patch->file_has_changed());
+}
+
+TEST_F(PatchSaving, TakesTheTextsOfAnotherClientUnlessTheUserHasChangedThem) {
+  const auto patch = make_patch("/p");
+  patch->set_file(
+      folder.write("p.pelo", "<patch><author>Ann</author><description>old</description></patch>"));
+  patch->author = "Ann";  // as it was loaded
+  patch->description = "mine";
+  folder.write("p.pelo", "<patch><author>Bob</author><description>his</description></patch>");
+  take_saved_file(*patch);
+  EXPECT_FALSE(patch->file_has_changed());
+  EXPECT_TRUE(librarian.save_patch(*patch, folder.path("p.pelo"), false));
+  const std::string text = folder.read("p.pelo");
+  EXPECT_NE(text.find("<author>Bob</author>"), text.npos) << text;
+  EXPECT_NE(text.find("<description>mine</description>"), text.npos) << text;
 }
 
 TEST_F(PatchSaving, NamesSubpatchesWithChangesThatItLeavesOut) {
@@ -532,6 +554,36 @@ TEST_F(PatchLoading, TakesNoAnswerForThatOfAnotherPatchOfTheSameName) {
   };
   EXPECT_EQ(answer(late[0]), 0);
   EXPECT_EQ(answer(late[1]), 1);
+}
+
+TEST_F(PatchLoading, SendsNoMoreThanASlowEngineCanKeep) {
+  std::string keys, nodes;
+  for (const char* start = "abcdefghij"; *start; start++) {
+    for (const char* end : {"1", "2", "3", "4"}) keys += "<" + std::string(start) + end + "/>";
+  }
+  for (int i = 0; i < 25; i++) {
+    nodes += "<node><name>" + std::to_string(i) + "</name>" + keys + "</node>";
+  }
+  engine.slow_down("/pelo/metadata/set ", 1ms);
+  EXPECT_EQ(load(folder.write("p.pelo", "<patch><name>p</name>" + nodes + "</patch>")), "/p");
+  EXPECT_EQ(hooks.wait_for("/p")->children.size(), 25u);
+  EXPECT_TRUE(engine.wait_for("/pelo/metadata/set /p partly-loaded-file "));
+}
+
+TEST_F(PatchLoading, EndsWithThePatch) {
+  std::string nodes;
+  for (int i = 0; i < 500; i++) nodes += "<node><name>" + std::to_string(i) + "</name></node>";
+  const std::string inner = folder.write("b.pelo", "<patch>" + nodes + "</patch>");
+  const std::string file = folder.write("a.pelo",
+                                        "<patch><name>a</name><subpatch><name>b</"
+                                        "name><filename>b.pelo</filename></subpatch></patch>");
+  std::thread user([&] {
+    engine.wait_for("/pelo/metadata/set /a/b partly-loaded-file " + inner);
+    engine.destroy_patch("/a");
+  });
+  EXPECT_EQ(load(file), "");
+  user.join();
+  EXPECT_EQ(hooks.errors(), "");
 }
 
 TEST_F(PatchLoading, EndsWithTheEngine) {
