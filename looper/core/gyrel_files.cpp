@@ -361,14 +361,14 @@ void LoopLibrary::SaveLoopStep() {
       for (Scene::Entry& entry : request.scene.loops) {
         if (!is_saved || entry.serial != writer_->serial) continue;
         entry.hash = GetHashText(writer_->GetHash());
-        entry.saved = writer_->data;
+        entry.saved = writer_->GetSaved();
       }
     }
     if (loop) {
       loop->savestatus = is_saved && is_current ? SAVE_DONE : NO_SAVE;
       loop->trouble = writer_->GetTrouble();
       loop->savehash = writer_->GetHash();
-      loop->saved = writer_->data;
+      loop->saved = writer_->GetSaved();
       name = loop->name;
     }
   }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
 #include <utility>
 
 namespace {
@@ -39,6 +38,7 @@ LoopWriter::LoopWriter(Gyrel& app, DiskThread& disk, const Loop& loop, const Loo
       rest_(loop.blocks->GetTotalLen()),
       left_(kFragment),
       right_(loop.blocks->IsStereo() ? kFragment : 0),
+      saved_(its_data),
       name_{app.cfg->librarypath + "/loop", {}, loop.name} {}
 
 LoopWriter::State LoopWriter::Step() {
@@ -126,11 +126,13 @@ LoopWriter::State LoopWriter::Write() {
 // The sound comes last: whoever finds it finds all that belongs to it.
 LoopWriter::State LoopWriter::Finish() {
   const std::string path = name_.GetFilename() + ".xml";
-  std::error_code ignored;
-  // For sound that was there already, only a pulse is news.
-  if (audio_ || data.pulselen > 0 || !std::filesystem::exists(path, ignored)) {
+  const auto old = ReadLoopText(ReadSmallFile(path).value_or(""));
+  // The same sound keeps its first tempo, which other scenes may need.
+  if (old && old->is_smooth && (old->pulselen > 0 || data.pulselen == 0)) {
+    saved_ = *old;
+  } else {
     sidecar_.emplace(path);
-    sidecar_->Write(GetLoopText(data));
+    sidecar_->Write(GetLoopText(saved_));
   }
   disk_.Start([this] {
     std::error_code error = sidecar_ ? sidecar_->Commit() : std::error_code();

@@ -60,6 +60,8 @@ class LoopWriter {
   // Once it is saved.
 
   const Digest& GetHash() const { return hash_; }
+  /// What its file says.
+  const LoopData& GetSaved() const { return saved_; }
   const std::string& GetPath() const { return path_; }
   /// The loop's name at the start, which is also that of its file.
   const std::string& GetName() const { return name_.name; }
@@ -90,6 +92,7 @@ class LoopWriter {
   DigestMaker digest_;
   std::chrono::duration<double, std::milli> hashtime_{};
   Digest hash_{};
+  LoopData saved_;
   SavedName name_;
   std::string path_;  ///< the sound's
   std::string trouble_;

@@ -429,6 +429,7 @@ TEST_F(FilesTest, ScenesKeepTheirTempos) {
     session_->rig.Run(periods);
   }
   session_->AddLoop(1, Noise(2 * kNew + 1024, false), kNew)->nbeats = 2;
+  session_->GetLoop(0)->Change();  // an overdub of silence
   const std::string second = SaveNewScene();
   session_->manager->subdivide = 4;
   session_->Send(&SelectPulseEvent::pulse, 1);
