@@ -401,23 +401,24 @@ void LoopLibrary::StartScene() {
       scene_->filename = SavedName{scenebase_, GetHashText(scene_->hash), {}}.GetFilename();
       return scene_->filename + ".xml";
     };
-    // The same loops make another scene when they are placed or mixed otherwise.
-    if (Exists(name()) && ReadSmallFile(name()) != text) {
+    // The same loops make another scene when they are placed or mixed otherwise. A file may have
+    // another scene by now than the one that gave it its name.
+    for (std::string seed = text; Exists(name()) && ReadSmallFile(name()) != text; seed += text) {
       DigestMaker other;
-      other.Add(text.data(), text.size());
+      other.Add(seed.data(), seed.size());
       scene_->hash = other.Get();
-      name();
     }
   }
   const std::string path = scene_->filename + ".xml";
   std::printf("DISK: Opening %s '%s' for saving.\n",
               scene_->is_new ? "new scene" : "existing scene", path.c_str());
   const bool exists = Exists(path);
-  if (scene_->is_new && exists) {
-    std::puts("DISK: ERROR: MD5 collision while saving scene- file exists!");
-    return EndScene("");
-  }
   if (exists && scene_->is_short) return EndScene("");  // the old one has more
+  if (scene_->is_new && exists) {  // it was saved before, and is the current one again
+    std::puts("DISK: ERROR: MD5 collision while saving scene- file exists!");
+    scene_->is_new = false;
+    return disk_.Start([] { return std::error_code(); });
+  }
   disk_.Start([path, exists, text] {
     FileReplacement file(path);  // first, since a scene that can't be replaced needs no backup
     if (exists && !file.error()) file.Fail(BackUp(path));
@@ -522,7 +523,8 @@ void LoopLibrary::FinishLoading(const std::string& trouble) {
 }
 
 void LoopLibrary::LoadSceneLoops(const std::string& filename) {
-  const auto scene = ReadSceneText(ReadSmallFile(filename + ".xml").value_or(""), filename);
+  const std::string text = ReadSmallFile(filename + ".xml").value_or("");
+  const auto scene = ReadSceneText(text, filename);
   const auto file = Describe(scenebase_, filename + ".xml");
   const auto map = app_.loopmgr->LockLoops();
   ++progress_.curload;
@@ -551,6 +553,7 @@ void LoopLibrary::LoadSceneLoops(const std::string& filename) {
   loadqueue_.insert(loadqueue_.begin(), loops.begin(), loops.end());
   progress_.numload += static_cast<int>(loops.size());
   curscene_ = *file;
+  curscenetext_ = text;
   ++song_;
   missing_.clear();
 }

@@ -333,6 +333,38 @@ TEST_F(FilesTest, ScenesComeBack) {
   EXPECT_EQ(session_->library->GetSceneName(), session_->scenes.files[0].name);
 }
 
+/// The musician goes back and forth between mixes of the same loops.
+TEST_F(FilesTest, EachMixKeepsItsOwnScene) {
+  const auto volume = [](const std::string& scene) {
+    return ReadSceneText(*ReadSmallFile(scene + ".xml"), scene)->at(0).volume;
+  };
+  session_->AddLoop(0, Noise(1000, false));
+  const std::string first = SaveNewScene(), name = session_->library->GetSceneName();
+  session_->AddLoop(1, Noise(1000, false));
+  const std::string second = SaveNewScene();
+  session_->Send(&EraseLoopEvent::index, 1);
+  EXPECT_EQ(SaveNewScene(), second);  // no new file: it is the first one again
+  EXPECT_EQ(session_->library->GetSceneName(), name);
+  SaveOtherMix(0);
+  EXPECT_EQ(volume(first), 0.5f);
+  EXPECT_THAT(GetSlots(second), ElementsAre(0, 1));
+
+  // Each file has another mix by now than when it got its name.
+  for (const size_t scenes : {3, 4}) {
+    session_->GetLoop(0)->vol = 1;
+    EXPECT_EQ(volume(SaveNewScene()), 1);
+    EXPECT_EQ(session_->scenes.files.size(), scenes);
+    SaveOtherMix(0);
+  }
+
+  session_->GetLoop(0)->vol = 0.25f;
+  SaveNewScene();
+  Load(first);  // its loop is there already
+  session_->Send<SaveCurrentSceneEvent>();
+  session_->WaitForFiles();
+  EXPECT_EQ(volume(first), 0.25f);
+}
+
 /// What isn't there yet, or can't be read today, is still part of it.
 TEST_F(FilesTest, ASceneStaysWholeWhateverIsLoaded) {
   for (int slot = 0; slot < 4; ++slot) session_->AddLoop(slot, Noise(1000, false));
