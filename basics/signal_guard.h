@@ -9,13 +9,18 @@
 #include <ctime>
 
 /// Runs work that may get a signal for what it does, such as SIGFPE for a division by zero. The
-/// signal ends that work, not the program; other code gets it as before. The handler comes with the
-/// first guard for SIGNAL and stays: make one before the audio thread needs it.
+/// signal ends that work, not the program; other code gets it as before. The handler comes with a
+/// guard and stays: make one before the audio thread needs it.
 template <int SIGNAL>
 class SignalGuard {
  public:
-  SignalGuard() {
-    [[maybe_unused]] static const bool is_installed = SetHandler(SIGNAL, EndWork, &others_);
+  SignalGuard() { TakeSignal(); }
+
+  /// Takes SIGNAL back from whoever took it since, such as a plug-in that has just started: its
+  /// handler would end the program when another one fails.
+  void TakeSignal() const {
+    struct sigaction before;
+    if (SetHandler(SIGNAL, EndWork, &before) && before.sa_handler != EndWork) others_ = before;
   }
 
   /// From now on, work for which this thread has computed for seconds is ended, too: it would never

@@ -5,10 +5,10 @@
 namespace {
 
 // Some plug-ins set handlers of their own, or the system's.
-TEST(SignalGuard, EndsEndlessWorkThoughItsSignalWasTaken) {
+TEST(SignalGuard, EndsWorkThoughItsSignalWasTaken) {
   const SignalGuard<SIGFPE> guard;
   guard.WatchTime();
-  const auto ours = std::signal(SIGFPE, SIG_DFL);
+  std::signal(SIGFPE, SIG_DFL);
   volatile bool goes_on = true;
   EXPECT_FALSE(guard.Run([&] {
     while (goes_on) {
@@ -16,7 +16,7 @@ TEST(SignalGuard, EndsEndlessWorkThoughItsSignalWasTaken) {
   }));
   EXPECT_TRUE(guard.WasEndless());
 
-  std::signal(SIGFPE, ours);
+  guard.TakeSignal();
   EXPECT_FALSE(guard.Run([] { std::raise(SIGFPE); }));
   EXPECT_FALSE(guard.WasEndless());
   EXPECT_TRUE(guard.Run([] {}));

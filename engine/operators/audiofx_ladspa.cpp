@@ -251,8 +251,9 @@ void EFFECT_LADSPA::activate() {
   state_ = STATE::STARTED;
   for (size_t n = 0; n < glides_.size(); ++n)
     if (std::exchange(glides_[n].steps, 0) > 0) parameter_values_[n] = glides_[n].target;
-  if (!descriptor_->activate) return;
-  for (LADSPA_Handle instance : instances_) descriptor_->activate(instance);
+  if (descriptor_->activate)
+    for (LADSPA_Handle instance : instances_) descriptor_->activate(instance);
+  guard_.TakeSignal();
 }
 
 void EFFECT_LADSPA::deactivate() {

@@ -29,6 +29,7 @@ Rack::Rack(const std::vector<const host_plugin_t*>& channels, float sample_rate,
                    number);
     }
   }
+  guard_.TakeSignal();
 }
 
 void Rack::run(jack_nframes_t nframes, const float* const* inputs, float* const* outputs) {

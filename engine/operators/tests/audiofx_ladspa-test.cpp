@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <csignal>
 #include <functional>
 #include <memory>
 #include <random>
@@ -191,6 +192,7 @@ TEST(Ladspa, AFaultSilencesOnlyThePluginUntilAValueIsSet) {
     }
     ports[2][0] = 0.5f;
   };
+  plugin.activate = [](LADSPA_Handle) { std::signal(SIGFPE, SIG_DFL); };  // as some do
   SAMPLE_BUFFER buffer(1, 3);
   EFFECT_LADSPA effect(&plugin);
   effect.init(&buffer);

@@ -5,6 +5,7 @@
 #include <dssi.h>
 
 #include <atomic>
+#include <csignal>
 #include <cstring>
 #include <iterator>
 
@@ -91,6 +92,7 @@ constexpr LADSPA_Descriptor Describe(const char* label, const char* name) {
   plugin.PortNames = port_names;
   plugin.PortRangeHints = ranges;
   plugin.instantiate = [](const LADSPA_Descriptor*, unsigned long) -> LADSPA_Handle {
+    std::signal(SIGFPE, SIG_DFL);  // as some do
     return new Synth;
   };
   plugin.connect_port = [](LADSPA_Handle handle, unsigned long port, float* data) {
