@@ -212,7 +212,10 @@ void mixer_mixdown(float* buffer, int frames, uint32_t now) {
   }
   patch_render(buffer + 2 * done, frames - done);
   add_preview(buffer, frames, flush);
-  const float gain = volume_curve(master_volume);
-  for (int i = 0; i < 2 * frames; ++i) buffer[i] *= gain;
+  static float gain = volume_curve(master_volume);  // follows the slider, whose steps would click
+  const float next = volume_curve(master_volume);
+  const float step = (next - gain) / static_cast<float>(2 * frames);
+  for (int i = 0; i < 2 * frames; ++i) buffer[i] *= gain + step * static_cast<float>(i + 1);
+  gain = next;
   last_period_end = std::chrono::steady_clock::now();
 }

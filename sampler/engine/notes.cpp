@@ -81,6 +81,7 @@ void restart_voice(Patch& patch, Voice& voice) {
   voice = {};
   voice.dir = reverse ? -1 : 1;
   voice.pos = reverse ? settings.sample_stop : settings.sample_start;
+  for (int i = 0; i < PATCH_PITCH; ++i) voice.value[i] = settings.param[i].value;
   for (int i = 0; i < PATCH_PARAM_COUNT; ++i) {
     env_set(voice.env[i], settings.param[i]);
     env_trigger(voice.env[i]);

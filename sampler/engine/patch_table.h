@@ -25,7 +25,8 @@ struct Voice {
   int channel = 0;  // where its note came from, -1 for the screen
   int note = 0;
   float velocity = 0;
-  float fade = 1;  // stands in for a volume envelope that is off
+  float fade = 1;                          // stands in for a volume envelope that is off
+  std::array<float, PATCH_PITCH> value{};  // the patch's own ones, as they are heard
 
   // The sound lies between `pos` and the next frame in the direction `dir`. Both directions add to
   // the fraction alike, since the neighbours are mirrored with it.

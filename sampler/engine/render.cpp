@@ -99,6 +99,13 @@ const Values& tick_lfo(Voice& voice, int type, Values& values) {
   return values;
 }
 
+/// A hand or a controller moves a patch's value in steps, which would click in a voice that sounds:
+/// this one follows smoothly.
+void follow(float& heard, float value, float sensitivity, std::span<float> values) {
+  for (float& each : values) each = sensitivity * (heard += (value - heard) / FADE_FRAMES);
+  if (std::abs(value - heard) < 1e-3f) heard = value;
+}
+
 /// A parameter of one voice. Answers how many values its curve takes.
 int modulate(Voice& voice, int type, Release release, Values& values) {
   const Shape& shape = block.shape[type];
@@ -106,6 +113,9 @@ int modulate(Voice& voice, int type, Release release, Values& values) {
   const int count = block.curve[type].stride ? block.frames : 1;
   Values wave;
   std::fill_n(values.begin(), count, shape.value * sensitivity);
+  if (float& heard = voice.value[type]; heard != shape.value) {
+    follow(heard, shape.value, sensitivity, std::span(values.data(), count));
+  }
   if (shape.lfo_on) {
     const Values& lfo = tick_lfo(voice, type, wave);
     const float amount = shape.lfo_amt * sensitivity;
@@ -394,15 +404,20 @@ void render_block(const Patch& patch, Voices& voices, GlobalLfos& lfos, float* b
   if (!any_active(voices)) return;
 
   std::array<Release, PATCH_VOICE_COUNT> release{};
-  bool fades = false;
+  std::array<bool, PATCH_PITCH> moves{};
   for (int v = 0; v < PATCH_VOICE_COUNT; ++v) {
     if (!voices[v].active) continue;
     release[v] = next_release(patch.settings, voices[v]);
-    fades |= release[v].frame < frames;
+    moves[PATCH_VOLUME] |= release[v].frame < frames;
+    for (int type = 0; type < PATCH_PITCH; ++type) {
+      moves[type] |= voices[v].value[type] != block.shape[type].value;
+    }
   }
   for (int type = 0; type < PATCH_PITCH; ++type) {
-    block.curve[type].stride = block.shape[type].moves() || (type == PATCH_VOLUME && fades);
+    block.curve[type].stride = block.shape[type].moves() || moves[type];
   }
+  block.panned |= moves[PATCH_PANNING];
+  block.filtered |= moves[PATCH_CUTOFF] || moves[PATCH_RESONANCE];
 
   std::fill_n(block.sound.begin(), frames, VoiceFrame{});
   std::array<int, PATCH_VOICE_COUNT> length;

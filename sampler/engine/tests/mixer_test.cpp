@@ -142,6 +142,9 @@ TEST_F(MixerTest, VolumeHoldsForAll) {
   EXPECT_EQ(mixer_get_volume(), 0.7f);
   Mix();
   EXPECT_THAT(Mix(), Each(FloatNear(0.302956f, 1e-6)));
+  mixer_set_volume(0);
+  EXPECT_NEAR(Mix().front(), 0.302956f, 0.01) << "it clicks";
+  EXPECT_THAT(Mix(), Each(0));
 }
 
 }  // namespace

@@ -193,9 +193,10 @@ TEST_F(VoicesTest, PanningMovesOneSideIntoTheOther) {
   const int id = PatchOf(WriteSound(folder_.path("both.wav"), std::vector<float>(200, 0.5f)));
   const std::pair<float, std::pair<float, float>> cases[] = {
       {0, {0.5f, 0.5f}}, {0.5f, {0.25f, 0.75f}}, {-0.25f, {0.625f, 0.375f}}, {1, {0, 1}}};
-  patch_trigger_patch(id, 60, 1, 0);
   for (const auto& [panning, sides] : cases) {
+    patch_stop_all();
     patch_set_panning(id, panning);
+    patch_trigger_patch(id, 60, 1, 0);
     EXPECT_THAT(Render(10, 0), Each(FloatNear(sides.first, 1e-6))) << panning;
     EXPECT_THAT(Render(10, 1), Each(FloatNear(sides.second, 1e-6))) << panning;
   }
@@ -218,6 +219,23 @@ TEST_F(VoicesTest, FilterClosesWithoutAClick) {
     step = std::max(step, std::abs(values[i] - values[i - 1]));
   }
   EXPECT_LT(step, 1.1 * 2 * kPi / 441);
+}
+
+TEST_F(VoicesTest, ControllersThatJumpDontClick) {
+  const int id = SteadyPatch();
+  const std::pair<PatchParamType, float> cases[] = {
+      {PATCH_VOLUME, 0}, {PATCH_VOLUME, 1}, {PATCH_PANNING, 1}, {PATCH_PANNING, 0}};
+  patch_trigger_patch(id, 60, 1, 0);
+  float heard = Render(1).back();
+  for (const auto& [type, value] : cases) {
+    patch_control(0, type, value);
+    const float before = heard;
+    for (const float each : Render(kRate / 10)) {
+      ASSERT_NEAR(each, heard, 0.04) << type << " " << value;  // a step of the gain curve
+      heard = each;
+    }
+    EXPECT_EQ(heard, 1 - before) << type << " " << value;
+  }
 }
 
 TEST_F(VoicesTest, FilterAnswersAsItsFormulaSays) {
