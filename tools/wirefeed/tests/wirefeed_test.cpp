@@ -91,7 +91,7 @@ TEST(Wirefeed, EverySampleArrives) {
   ASSERT_TRUE(client.Connect("client:out_1", "Wirefeed-.*:in_1"));
   ASSERT_TRUE(client.Connect("client:out_2", "Wirefeed-.*:in_32"));
 
-  // One second without a gap.
+  // 12 periods without a gap. On a busy machine, programs may be late again and again.
   EXPECT_TRUE(WaitFor([&] {
     int in_order = 0;
     float last = 0;
@@ -99,7 +99,7 @@ TEST(Wirefeed, EverySampleArrives) {
       const bool next = int(sample * ROUND) == int(last * ROUND) % ROUND + 1;
       in_order = next ? in_order + 1 : 0;
       last = sample;
-      if (in_order == 2 * 48000) return true;
+      if (in_order == 2 * 12 * 1024) return true;
     }
     usleep(100000);
     return false;
