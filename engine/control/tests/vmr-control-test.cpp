@@ -2,6 +2,7 @@
 
 #include <sys/resource.h>
 
+#include <cerrno>
 #include <csignal>
 #include <random>
 
@@ -41,7 +42,14 @@ class FULL_DISK {
   rlimit before_;
 };
 
+bool loses_cache = false;  ///< as a disk that is pulled out, or smaller than it says
+
 }  // namespace
+
+extern "C" int fsync(int) {
+  errno = EIO;
+  return loses_cache ? -1 : 0;
+}
 
 TEST_F(ControlTest, KnowsItsCommands) {
   const std::vector<std::string> names = VMR_CONTROL::registered_commands();
@@ -338,6 +346,18 @@ TEST_F(ControlTest, TellsOnceWhatNoCommandHasMet) {
   set_up({"run", "cs-set-length 1", "setpos 0", "run", "cs-remove"});
   EXPECT_EQ(run("cs-disconnect"), "e Unable to write all of \"take.raw\": File too large.");
   set_up({"cs-disconnect"});
+}
+
+TEST_F(ControlTest, WhatIsToldAsDoneIsOnTheDisk) {
+  directory.write("in.raw", std::string(4000, 'x'));
+  for (const std::string take : {"take.wav", "take.aiff", "take.flac"}) {
+    set_up({"cs-add job", "c-add a", "ai-add in.raw", "ao-add " + take, "run"});
+    loses_cache = true;
+    EXPECT_EQ(run("cs-disconnect"),
+              "e Unable to write all of \"" + take + "\": Input/output error.");
+    set_up({"cs-disconnect", "cs-remove"});
+    loses_cache = false;
+  }
 }
 
 TEST_F(ControlTest, ATakeThatWasMovedToMakeRoomIsNotWrittenAnyFurther) {
