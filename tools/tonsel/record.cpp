@@ -111,6 +111,8 @@ int record(const Dsp& dsp, WavParams& params) {
     dsp.show_time(params);
   }
   end_time();
+  // A disk that is pulled out, or smaller than it says, tells so only here; a pipe knows nothing.
+  if (fsync(params.file) != 0 && errno != EINVAL) return fail_writing(params);
   return params.length == 0 ? 0 : 1;
 }
 

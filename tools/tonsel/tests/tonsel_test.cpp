@@ -190,6 +190,18 @@ TEST_F(Tonsel, FullDisksAndStrangeDevices) {
   Run("umount small");
 }
 
+TEST_F(Tonsel, ATakeIsOnTheDiskOrFails) {
+  // It is smaller than it says.
+  if (Run("mkdir small m; mount -t tmpfs -o size=1M none small; truncate -s 8M small/disk;"
+          "/sbin/mke2fs -qt ext4 -O ^has_journal small/disk; mount small/disk m ||"
+          "{ umount small; false; }")
+          .status != 0)
+    GTEST_SKIP() << "needs a loop device";
+  Run("dd if=/dev/zero of=small/rest bs=4k");
+  Check({{"tonsel-rec -l 1 -f m/a.wav", "Error writing file: m/a.wav\n", 255}});
+  Run("umount m small");
+}
+
 TEST(WavHeader, DamagedFiles) {
   const house::ScratchFolder scratch;
   const std::string path = scratch.path("a.wav");
