@@ -97,7 +97,7 @@ void WAVEFILE::open() {
       throw SETUP_ERROR(SETUP_ERROR::io_mode, std::string(kSection) + "Unable to write \"" +
                                                   label() + "\": " + file_->error_text() + ".");
   } catch (...) {
-    close_file();
+    file_.reset();  // its error is told by this one
     throw;
   }
   AUDIO_IO_SAMPLE_FILE::open();

@@ -348,6 +348,16 @@ TEST_F(ControlTest, TellsOnceWhatNoCommandHasMet) {
   set_up({"cs-disconnect"});
 }
 
+TEST_F(ControlTest, WhyItCouldNotConnectIsToldOnce) {
+  directory.write("in.raw", std::string(4000, 'x'));
+  set_up({"cs-add job", "c-add a", "ai-add in.raw", "ao-add take.wav"});
+  {
+    const FULL_DISK full(0);
+    EXPECT_THAT(run("cs-connect"), HasSubstr("File too large"));
+  }
+  set_up({"run", "cs-disconnect"});
+}
+
 TEST_F(ControlTest, WhatIsToldAsDoneIsOnTheDisk) {
   directory.write("in.raw", std::string(4000, 'x'));
   for (const std::string take : {"take.wav", "take.aiff", "take.flac"}) {
