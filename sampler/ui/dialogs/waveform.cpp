@@ -23,9 +23,7 @@ struct Waveform {
   int patch;
   const float* drawn;  // the sample
 };
-struct WaveformClass {
-  GtkWidgetClass parent_class;
-};
+using WaveformClass = GtkWidgetClass;
 G_DEFINE_TYPE(Waveform, waveform, GTK_TYPE_WIDGET)
 
 /// GLib's check of an argument, with its warning.

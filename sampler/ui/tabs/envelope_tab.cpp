@@ -34,9 +34,7 @@ struct EnvelopeTab {
   std::array<GtkWidget*, kStages.size()> stages;
   Amount amount;
 };
-struct EnvelopeTabClass {
-  GtkVBoxClass parent_class;
-};
+using EnvelopeTabClass = GtkVBoxClass;
 G_DEFINE_TYPE(EnvelopeTab, envelope_tab, GTK_TYPE_VBOX)
 
 int param(const EnvelopeTab* tab) { return param_selector_get_param(tab->selector); }

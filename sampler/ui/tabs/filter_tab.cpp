@@ -12,9 +12,7 @@ struct FilterTab {
   int patch;
   GtkWidget *cutoff, *resonance;
 };
-struct FilterTabClass {
-  GtkVBoxClass parent_class;
-};
+using FilterTabClass = GtkVBoxClass;
 G_DEFINE_TYPE(FilterTab, filter_tab, GTK_TYPE_VBOX)
 
 void show(const FilterTab* tab) {

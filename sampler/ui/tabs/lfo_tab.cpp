@@ -21,9 +21,7 @@ struct LfoTab {
   GtkWidget *speed, *delay, *attack;
   Amount amount;
 };
-struct LfoTabClass {
-  GtkVBoxClass parent_class;
-};
+using LfoTabClass = GtkVBoxClass;
 G_DEFINE_TYPE(LfoTab, lfo_tab, GTK_TYPE_VBOX)
 
 int param(const LfoTab* tab) { return param_selector_get_param(tab->selector); }

@@ -19,9 +19,7 @@ struct SampleTab {
   GtkWidget* load_button;
   GtkWidget* reverse;
 };
-struct SampleTabClass {
-  GtkVBoxClass parent_class;
-};
+using SampleTabClass = GtkVBoxClass;
 G_DEFINE_TYPE(SampleTab, sample_tab, GTK_TYPE_VBOX)
 
 /// As the option menu lists them.

@@ -14,9 +14,7 @@ struct VelocityTab {
   int patch;
   std::array<GtkWidget*, PATCH_PARAM_COUNT> amount;
 };
-struct VelocityTabClass {
-  GtkVBoxClass parent_class;
-};
+using VelocityTabClass = GtkVBoxClass;
 G_DEFINE_TYPE(VelocityTab, velocity_tab, GTK_TYPE_VBOX)
 
 void velocity_tab_class_init(VelocityTabClass*) {}

@@ -15,9 +15,7 @@ struct VoiceTab {
   GtkWidget *monophonic, *legato;
   GtkWidget* portamento;
 };
-struct VoiceTabClass {
-  GtkVBoxClass parent_class;
-};
+using VoiceTabClass = GtkVBoxClass;
 G_DEFINE_TYPE(VoiceTab, voice_tab, GTK_TYPE_VBOX)
 
 /// What MIDI changes, too.

@@ -31,9 +31,7 @@ struct FanSlider {
   GdkWindow* fan;      // null while it is closed
   GdkRectangle place;  // of the fan, in the slider's pixels
 };
-struct FanSliderClass {
-  GtkDrawingAreaClass parent_class;
-};
+using FanSliderClass = GtkDrawingAreaClass;
 G_DEFINE_TYPE(FanSlider, fan_slider, GTK_TYPE_DRAWING_AREA)
 
 FanSlider* cast(gpointer object) {

@@ -25,9 +25,7 @@ struct Keyboard {
   std::array<int, HANDS> held;  // their keys, or -1
   int cursor;                   // the key that Space plays
 };
-struct KeyboardClass {
-  GtkDrawingAreaClass parent_class;
-};
+using KeyboardClass = GtkDrawingAreaClass;
 G_DEFINE_TYPE(Keyboard, keyboard, GTK_TYPE_DRAWING_AREA)
 
 Keyboard* cast(gpointer object) {

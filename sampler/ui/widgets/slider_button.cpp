@@ -32,9 +32,7 @@ struct SliderButton {
   double press_at;          // pixels to the right and upwards
   SliderRange press_range;  // as it was then
 };
-struct SliderButtonClass {
-  GtkHBoxClass parent_class;
-};
+using SliderButtonClass = GtkHBoxClass;
 G_DEFINE_TYPE(SliderButton, slider_button, GTK_TYPE_HBOX)
 
 SliderButton* cast(gpointer object) {

@@ -11,9 +11,7 @@ struct ChannelSection {
   int patch;
   GtkWidget* channel;
 };
-struct ChannelSectionClass {
-  GtkVBoxClass parent_class;
-};
+using ChannelSectionClass = GtkVBoxClass;
 G_DEFINE_TYPE(ChannelSection, channel_section, GTK_TYPE_VBOX)
 
 void channel_section_class_init(ChannelSectionClass*) {}

@@ -10,9 +10,7 @@ struct MasterSection {
   GtkVBox parent;
   GtkWidget* volume;
 };
-struct MasterSectionClass {
-  GtkVBoxClass parent_class;
-};
+using MasterSectionClass = GtkVBoxClass;
 G_DEFINE_TYPE(MasterSection, master_section, GTK_TYPE_VBOX)
 
 void master_section_class_init(MasterSectionClass*) {}

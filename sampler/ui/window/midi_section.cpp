@@ -24,9 +24,7 @@ struct MidiSection {
   GtkWidget* canvas;
   std::array<int, KEY_COUNT> playing;  // the patch that plays each key's note
 };
-struct MidiSectionClass {
-  GtkVBoxClass parent_class;
-};
+using MidiSectionClass = GtkVBoxClass;
 G_DEFINE_TYPE(MidiSection, midi_section, GTK_TYPE_VBOX)
 
 void place(GnomeCanvasItem* rect, int first, int last) {

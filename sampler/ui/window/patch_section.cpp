@@ -15,9 +15,7 @@ struct PatchSection {
   GtkWidget* notebook;
   GtkWidget *sample_tab, *voice_tab, *filter_tab, *velocity_tab, *envelope_tab, *lfo_tab;
 };
-struct PatchSectionClass {
-  GtkVBoxClass parent_class;
-};
+using PatchSectionClass = GtkVBoxClass;
 G_DEFINE_TYPE(PatchSection, patch_section, GTK_TYPE_VBOX)
 
 /// What MIDI changes, too.
