@@ -115,6 +115,12 @@ struct Ancestor {
 
 enum Step { GO_ON, DONE, FAILED };
 
+/// Reports why there is no copy.
+Step refuse(int error, const char* message, std::initializer_list<std::string_view> names) {
+  report(error, message, names);
+  return FAILED;
+}
+
 /// One object on its way to its new name. The methods stand in the order of their use, and report
 /// what fails.
 class Copy {
@@ -173,9 +179,9 @@ class Copy {
   Step create_special();
   Step copy_link();
   Step copy_content();
-  bool open_destination(Descriptor& destination);
+  Step open_destination(Descriptor& destination);
   bool set_context(const Descriptor& destination) const;
-  bool copy_bytes(const Descriptor& destination);
+  Step copy_bytes(const Descriptor& destination);
   bool keep_content_attributes(const Descriptor& destination);
 
   bool keep_attributes();
@@ -249,14 +255,8 @@ bool Copy::run() {
 }
 
 Step Copy::examine_both() {
-  if (examine(source_, &status_) != 0) {
-    report(errno, "cannot stat %s", {source_});
-    return FAILED;
-  }
-  if (is_directory() && !options_.recursive) {
-    report(0, "omitting directory %s", {source_});
-    return FAILED;
-  }
+  if (examine(source_, &status_) != 0) return refuse(errno, "cannot stat %s", {source_});
+  if (is_directory() && !options_.recursive) return refuse(0, "omitting directory %s", {source_});
   if (is_operand() && !is_directory() && options_.source_table) {
     const bool is_first =
         options_.source_table->insert({source_, status_.st_ino, status_.st_dev}).second;
@@ -266,10 +266,7 @@ Step Copy::examine_both() {
     }
   }
   if (!is_new_ && examine(destination_, &old_) != 0) {
-    if (errno != ENOENT) {
-      report(errno, "cannot stat %s", {destination_});
-      return FAILED;
-    }
+    if (errno != ENOENT) return refuse(errno, "cannot stat %s", {destination_});
     // A link to nothing is replaced like others. Written through, it could make a file wherever its
     // owner wants one.
     is_new_ = !options_.remove_before_open || lstat(destination_.c_str(), &old_) != 0;
@@ -306,8 +303,7 @@ Step Copy::check_same_file() {
     if (is_same_entry && to.st_nlink > 1 && !same_name(source_, destination_)) {
       if (!options_.move_mode || abandons_move() || unlink(source_.c_str()) == 0)
         return options_.move_mode ? done_without_copy() : GO_ON;
-      report(errno, "cannot remove %s", {source_});
-      return FAILED;
+      return refuse(errno, "cannot remove %s", {source_});
     }
   }
   if (!from_link && !to_link && !is_same_entry) return GO_ON;
@@ -321,26 +317,21 @@ Step Copy::check_same_file() {
 }
 
 Step Copy::refuse_same_file() const {
-  report(0, "%s and %s are the same file", {source_, destination_});
-  return FAILED;
+  return refuse(0, "%s and %s are the same file", {source_, destination_});
 }
 
 Step Copy::check_old_file() {
   if (is_new_) return GO_ON;
   if (S_ISDIR(old_.st_mode)) {
     if (is_directory()) return GO_ON;
-    report(0, "cannot overwrite directory %s with non-directory", {destination_});
-    return FAILED;
+    return refuse(0, "cannot overwrite directory %s with non-directory", {destination_});
   }
-  if (is_directory()) {
-    report(0, "cannot overwrite non-directory %s with directory %s", {destination_, source_});
-    return FAILED;
-  }
+  if (is_directory())
+    return refuse(0, "cannot overwrite non-directory %s with directory %s",
+                  {destination_, source_});
   if (is_operand() && options_.backup_type != numbered_backups && options_.dest_table &&
-      options_.dest_table->find({destination_, old_.st_ino, old_.st_dev})) {
-    report(0, "will not overwrite just-created %s with %s", {destination_, source_});
-    return FAILED;
-  }
+      options_.dest_table->find({destination_, old_.st_ino, old_.st_dev}))
+    return refuse(0, "will not overwrite just-created %s with %s", {destination_, source_});
   if (options_.update_only && is_up_to_date()) return done_without_copy();
   if (options_.move_mode) return abandons_move() ? done_without_copy() : GO_ON;
   if (options_.prompt_mode == PROMPT_NO) return DONE;
@@ -445,21 +436,18 @@ Step Copy::find_earlier_copy() {
   if (!is_directory()) return link_to_earlier_copy();
 
   if (same_name(source_, earlier_copy_)) {
-    report(0, "cannot copy a directory, %s, into itself, %s",
-           {operand_.source, operand_.destination});
     operand_.into_itself = true;
-    return FAILED;
+    return refuse(0, "cannot copy a directory, %s, into itself, %s",
+                  {operand_.source, operand_.destination});
   }
   if (options_.follow_links == FOLLOW_ALWAYS) return GO_ON;
-  report(0, "will not create hard link %s to directory %s", {destination_, earlier_copy_});
-  return FAILED;
+  return refuse(0, "will not create hard link %s to directory %s", {destination_, earlier_copy_});
 }
 
 Step Copy::link_to_earlier_copy() {
   if (replaces_ || !is_new_) make_beside();
   if (link(earlier_copy_.c_str(), path_.c_str()) == 0) return put_in_place();
-  report(errno, "cannot create hard link %s to %s", {destination_, earlier_copy_});
-  return FAILED;
+  return refuse(errno, "cannot create hard link %s to %s", {destination_, earlier_copy_});
 }
 
 Step Copy::move() {
@@ -479,10 +467,7 @@ Step Copy::move() {
     operand_.into_itself = true;
     return DONE;
   }
-  if (error != EXDEV) {
-    report(error, "cannot move %s to %s", {source_, destination_});
-    return FAILED;
-  }
+  if (error != EXDEV) return refuse(error, "cannot move %s to %s", {source_, destination_});
   crosses_devices_ = true;
   if (!is_new_) {
     if (S_ISDIR(old_.st_mode) && unlink(destination_.c_str()) != 0) return refuse_target();
@@ -509,26 +494,18 @@ Step Copy::create() {
 Step Copy::create_directory() {
   for (const Ancestor* above = parent_; above; above = above->parent) {
     if (!is_same_file(above->status, status_)) continue;
-    report(0, "cannot copy cyclic symbolic link %s", {source_});
-    return FAILED;
+    return refuse(0, "cannot copy cyclic symbolic link %s", {source_});
   }
   if (is_new_) {
     const char* const path = destination_.c_str();
     struct stat created;
-    if (mkdir(path, status_.st_mode & MODE_BITS) != 0) {
-      report(errno, "cannot create directory %s", {destination_});
-      return FAILED;
-    }
-    if (lstat(path, &created) != 0) {
-      report(errno, "cannot stat %s", {destination_});
-      return FAILED;
-    }
+    if (mkdir(path, status_.st_mode & MODE_BITS) != 0)
+      return refuse(errno, "cannot create directory %s", {destination_});
+    if (lstat(path, &created) != 0) return refuse(errno, "cannot stat %s", {destination_});
     if ((created.st_mode & S_IRWXU) != S_IRWXU) {
       mode_to_restore_ = created.st_mode & MODE_BITS;
-      if (chmod(path, *mode_to_restore_ | S_IRWXU) != 0) {
-        report(errno, "setting permissions for %s", {destination_});
-        return FAILED;
-      }
+      if (chmod(path, *mode_to_restore_ | S_IRWXU) != 0)
+        return refuse(errno, "setting permissions for %s", {destination_});
     }
     // Found among the sources, it would be copied into itself.
     links->insert({created.st_ino, created.st_dev, destination_});
@@ -559,85 +536,66 @@ void Copy::copy_entries() {
 Step Copy::create_link() {
   if (options_.hard_link) {
     if (link(source_.c_str(), path_.c_str()) == 0) return DONE;
-    report(errno, "cannot create link %s", {destination_});
-    return FAILED;
+    return refuse(errno, "cannot create link %s", {destination_});
   }
   struct stat here, there;
   if (source_[0] != '/' &&
       (stat(".", &here) != 0 || stat(directory_name(destination_).c_str(), &there) != 0 ||
-       !is_same_file(here, there))) {
-    report(0, "%s: can make relative symbolic links only in current directory", {destination_});
-    return FAILED;
-  }
+       !is_same_file(here, there)))
+    return refuse(0, "%s: can make relative symbolic links only in current directory",
+                  {destination_});
   if (symlink(source_.c_str(), path_.c_str()) == 0) return DONE;
-  report(errno, "cannot create symbolic link %s to %s", {destination_, source_});
-  return FAILED;
+  return refuse(errno, "cannot create symbolic link %s to %s", {destination_, source_});
 }
 
 Step Copy::copy_link() {
   const auto target = read_link(source_);
-  if (!target) {
-    report(errno, "cannot read symbolic link %s", {source_});
-    return FAILED;
-  }
+  if (!target) return refuse(errno, "cannot read symbolic link %s", {source_});
   if (symlink(target->c_str(), path_.c_str()) != 0) {
     const int error = errno;
     // Somebody else may have made the same one just now.
-    if (!options_.update_only || read_link(destination_) != target) {
-      report(error, "cannot create symbolic link %s", {destination_});
-      return FAILED;
-    }
+    if (!options_.update_only || read_link(destination_) != target)
+      return refuse(error, "cannot create symbolic link %s", {destination_});
   }
   if (options_.keep_owner && lchown(path_.c_str(), status_.st_uid, status_.st_gid) != 0 &&
-      !may_lack_owner()) {
-    report(errno, "failed to preserve ownership for %s", {destination_});
-    return FAILED;
-  }
+      !may_lack_owner())
+    return refuse(errno, "failed to preserve ownership for %s", {destination_});
   return DONE;
 }
 
 Step Copy::create_special() {
   if (S_ISFIFO(status_.st_mode)) {
     if (mkfifo(path_.c_str(), status_.st_mode & MODE_BITS) == 0) return GO_ON;
-    report(errno, "cannot create fifo %s", {destination_});
-  } else if (S_ISBLK(status_.st_mode) || S_ISCHR(status_.st_mode) || S_ISSOCK(status_.st_mode)) {
-    if (mknod(path_.c_str(), status_.st_mode, status_.st_rdev) == 0) return GO_ON;
-    report(errno, "cannot create special file %s", {destination_});
-  } else {
-    report(0, "%s has unknown file type", {source_});
+    return refuse(errno, "cannot create fifo %s", {destination_});
   }
-  return FAILED;
+  if (S_ISBLK(status_.st_mode) || S_ISCHR(status_.st_mode) || S_ISSOCK(status_.st_mode)) {
+    if (mknod(path_.c_str(), status_.st_mode, status_.st_rdev) == 0) return GO_ON;
+    return refuse(errno, "cannot create special file %s", {destination_});
+  }
+  return refuse(0, "%s has unknown file type", {source_});
 }
 
 Step Copy::copy_content() {
   is_regular_copy_ = true;
   if (!content_.is_open() && open_source() == FAILED) return FAILED;
   Descriptor destination;
-  if (!open_destination(destination) || !copy_bytes(destination) ||
+  if (open_destination(destination) == FAILED || copy_bytes(destination) == FAILED ||
       !keep_content_attributes(destination))
     return FAILED;
   if (!has_permissions_ && !keep_permissions(destination.get())) is_complete_ = false;
   has_permissions_ = true;
-  if (destination.close() != 0) {
-    report(errno, "closing %s", {destination_});
-    return FAILED;
-  }
-  if (content_.close() != 0) {
-    report(errno, "closing %s", {source_});
-    return FAILED;
-  }
+  if (destination.close() != 0) return refuse(errno, "closing %s", {destination_});
+  if (content_.close() != 0) return refuse(errno, "closing %s", {source_});
   return GO_ON;
 }
 
-bool Copy::open_destination(Descriptor& destination) {
+Step Copy::open_destination(Descriptor& destination) {
   if (!is_new_) {
     destination = Descriptor(safe_open(destination_, O_WRONLY | O_TRUNC | O_CLOEXEC));
-    if (destination.is_open()) return set_context(destination);
-    if (!options_.remove_after_failed_open) {
-      report(errno, "cannot create regular file %s", {destination_});
-      return false;
-    }
-    if (!may_replace()) return false;
+    if (destination.is_open()) return set_context(destination) ? GO_ON : FAILED;
+    if (!options_.remove_after_failed_open)
+      return refuse(errno, "cannot create regular file %s", {destination_});
+    if (!may_replace()) return FAILED;
     is_new_ = replaces_ = true;
     make_beside();
   }
@@ -648,9 +606,8 @@ bool Copy::open_destination(Descriptor& destination) {
   const mode_t mode = options_.force_mode ? options_.mode : status_.st_mode;
   destination =
       Descriptor(safe_open(path_, O_WRONLY | O_CREAT | O_CLOEXEC | flags, mode & MODE_BITS));
-  if (destination.is_open()) return true;
-  report(errno, "cannot create regular file %s", {destination_});
-  return false;
+  if (destination.is_open()) return GO_ON;
+  return refuse(errno, "cannot create regular file %s", {destination_});
 }
 
 /// A file that is written into has the context of a new one, too.
@@ -663,16 +620,10 @@ bool Copy::set_context(const Descriptor& destination) const {
   return success;
 }
 
-bool Copy::copy_bytes(const Descriptor& destination) {
+Step Copy::copy_bytes(const Descriptor& destination) {
   struct stat from, to;
-  if (fstat(destination.get(), &to) != 0) {
-    report(errno, "cannot fstat %s", {destination_});
-    return false;
-  }
-  if (fstat(content_.get(), &from) != 0) {
-    report(errno, "cannot fstat %s", {source_});
-    return false;
-  }
+  if (fstat(destination.get(), &to) != 0) return refuse(errno, "cannot fstat %s", {destination_});
+  if (fstat(content_.get(), &from) != 0) return refuse(errno, "cannot fstat %s", {source_});
   const bool has_holes = S_ISREG(from.st_mode) && from.st_blocks < from.st_size / 512;
   const bool makes_holes =
       S_ISREG(to.st_mode) &&
@@ -686,8 +637,7 @@ bool Copy::copy_bytes(const Descriptor& destination) {
   while (const ssize_t length = read(content_.get(), block.data(), block.size())) {
     if (length < 0) {
       if (errno == EINTR) continue;
-      report(errno, "reading %s", {source_});
-      return false;
+      return refuse(errno, "reading %s", {source_});
     }
     total += length;
     // Nothing but zeros: the first byte is one, and each is like the one before it.
@@ -695,18 +645,14 @@ bool Copy::copy_bytes(const Descriptor& destination) {
                    std::memcmp(block.data(), block.data() + 1, length - 1) == 0;
     if (ends_in_hole) {
       if (lseek(destination.get(), length, SEEK_CUR) >= 0) continue;
-      report(errno, "cannot lseek %s", {destination_});
-      return false;
+      return refuse(errno, "cannot lseek %s", {destination_});
     }
     const std::string_view data(block.data(), length);
-    if (full_write(destination.get(), data) != data.size()) {
-      report(errno, "writing %s", {destination_});
-      return false;
-    }
+    if (full_write(destination.get(), data) != data.size())
+      return refuse(errno, "writing %s", {destination_});
   }
-  if (!ends_in_hole || ftruncate(destination.get(), total) == 0) return true;
-  report(errno, "writing %s", {destination_});
-  return false;
+  if (!ends_in_hole || ftruncate(destination.get(), total) == 0) return GO_ON;
+  return refuse(errno, "writing %s", {destination_});
 }
 
 bool Copy::keep_content_attributes(const Descriptor& destination) {
@@ -798,8 +744,8 @@ Step Copy::put_in_place() {
     drop_backup();
     errno = error;
     if (crosses_devices_) return refuse_target();
-    report(error, replaces_ ? "cannot remove %s" : "cannot create regular file %s", {destination_});
-    return FAILED;
+    return refuse(error, replaces_ ? "cannot remove %s" : "cannot create regular file %s",
+                  {destination_});
   }
   unlink(path_.c_str());  // `rename` does nothing between two names of one file
   unfinished = nullptr;

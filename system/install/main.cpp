@@ -111,6 +111,12 @@ struct Settings {
   std::exit(1);
 }
 
+[[noreturn]] void refuse_operands(const char* message,
+                                  std::initializer_list<std::string_view> names = {}) {
+  report(0, message, names);
+  refuse();
+}
+
 [[noreturn]] void show_help() {
   std::printf(gettext(USAGE), program_name, program_name, program_name, program_name);
   std::fputs(gettext(HELP), stdout);
@@ -290,21 +296,13 @@ void find_target_directory(Settings& settings, std::vector<std::string>& operand
 void check_operands(Settings& settings, std::vector<std::string>& operands) {
   if (settings.makes_directories && operands.empty()) return;
   const bool has_target = settings.makes_directories || !settings.target_directory.empty();
-  if (operands.empty()) {
-    report(0, "missing file operand");
-    refuse();
-  }
-  if (operands.size() == 1 && !has_target) {
-    report(0, "missing destination file operand after %s", {operands[0]});
-    refuse();
-  }
+  if (operands.empty()) refuse_operands("missing file operand");
+  if (operands.size() == 1 && !has_target)
+    refuse_operands("missing destination file operand after %s", {operands[0]});
   if (settings.has_plain_destination) {
     if (!settings.target_directory.empty())
       fail(0, "Cannot combine --target-directory (-t) and --no-target-directory (-T)");
-    if (operands.size() > 2) {
-      report(0, "extra operand %s", {operands[2]});
-      refuse();
-    }
+    if (operands.size() > 2) refuse_operands("extra operand %s", {operands[2]});
   } else if (!has_target) {
     find_target_directory(settings, operands);
   }
