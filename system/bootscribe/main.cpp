@@ -29,25 +29,16 @@ struct OtherSystem {
 };
 
 const char* label_of(uint32_t type) {
-  switch (type) {
-    case 0x01:
-      return "DOS";
-    case 0x04:
-    case 0x06:
-      return "Win/DOS";
-    case 0x07:
-      return "WinNT";
-    case 0x0B:
-    case 0x0C:
-      return "Windows";
-    case 0x41:
-    case 0x81:
-      return "Minix";
-    case 0x83:
-      return "Linux";
-    default:
-      return "Other";
+  constexpr struct {
+    uint32_t type;
+    const char* label;
+  } KNOWN[] = {{0x01, "DOS"},   {0x04, "Win/DOS"}, {0x06, "Win/DOS"},
+               {0x07, "WinNT"}, {0x0B, "Windows"}, {0x0C, "Windows"},
+               {0x41, "Minix"}, {0x81, "Minix"},   {0x83, "Linux"}};
+  for (const auto& known : KNOWN) {
+    if (type == known.type) return known.label;
   }
+  return "Other";
 }
 
 bool can_boot(const std::string& device) {
