@@ -90,6 +90,13 @@ bool CheckPort(const jack_port_t* port, const char* function) {
   return true;
 }
 
+bool CheckName(const char* port_name, const char* function) {
+  if (!port_name) {
+    jack_error("%s called with a NULL port name", function);
+  }
+  return port_name != nullptr;
+}
+
 /// The graph, if `port` is a port of it; null also while no client is open.
 JackGraphManager* Graph(const jack_port_t* port, const char* function) {
   return CheckPort(port, function) ? GetGraphManager() : nullptr;
@@ -357,14 +364,7 @@ int jack_port_unlock(jack_client_t* ext_client, jack_port_t* port) {
 
 int jack_port_set_name(jack_port_t* port, const char* port_name) {
   JackPort* const own = Port(port, __func__);
-  if (!own) {
-    return -1;
-  }
-  if (!port_name) {
-    jack_error("jack_port_set_name called with a NULL port name");
-    return -1;
-  }
-  return own->SetName(port_name);
+  return own && CheckName(port_name, __func__) ? own->SetName(port_name) : -1;
 }
 
 int jack_port_tie(jack_port_t* src, jack_port_t* dst) {
@@ -418,11 +418,7 @@ const char* jack_port_type(const jack_port_t* port) {
 
 jack_port_t* jack_port_by_name(jack_client_t* ext_client, const char* port_name) {
   JackClient* const client = Client(ext_client, __func__);
-  if (!client) {
-    return nullptr;
-  }
-  if (!port_name) {
-    jack_error("jack_port_by_name called with a NULL port name");
+  if (!client || !CheckName(port_name, __func__)) {
     return nullptr;
   }
   const jack_port_id_t port = client->GetGraphManager()->GetPort(port_name);
@@ -466,11 +462,7 @@ int jack_port_connected(const jack_port_t* port) {
 
 int jack_port_connected_to(const jack_port_t* port, const char* port_name) {
   JackGraphManager* const graph = Graph(port, __func__);
-  if (!graph) {
-    return -1;
-  }
-  if (!port_name) {
-    jack_error("jack_port_connected_to called with a NULL port name");
+  if (!graph || !CheckName(port_name, __func__)) {
     return -1;
   }
   WaitGraphChange(graph);
@@ -481,26 +473,16 @@ int jack_port_connected_to(const jack_port_t* port, const char* port_name) {
 
 int jack_connect(jack_client_t* ext_client, const char* source, const char* destination) {
   JackClient* const client = Client(ext_client, __func__);
-  if (!client) {
-    return -1;
-  }
-  if (!source || !destination) {
-    jack_error("jack_connect called with a NULL port name");
-    return -1;
-  }
-  return client->PortConnect(source, destination);
+  return client && CheckName(source, __func__) && CheckName(destination, __func__)
+             ? client->PortConnect(source, destination)
+             : -1;
 }
 
 int jack_disconnect(jack_client_t* ext_client, const char* source, const char* destination) {
   JackClient* const client = Client(ext_client, __func__);
-  if (!client) {
-    return -1;
-  }
-  if (!source || !destination) {
-    jack_error("jack_disconnect called with a NULL port name");
-    return -1;
-  }
-  return client->PortDisconnect(source, destination);
+  return client && CheckName(source, __func__) && CheckName(destination, __func__)
+             ? client->PortDisconnect(source, destination)
+             : -1;
 }
 
 int jack_port_connect(jack_client_t* ext_client, jack_port_t* source, jack_port_t* destination) {
