@@ -391,7 +391,7 @@ using namespace uart8250;
 
 int serial8250_register_port(kern::SerialPort* wanted) {
   if (wanted->clock == 0 || wanted->irq < 0 || wanted->irq >= kern::IRQ_COUNT) return -EINVAL;
-  const kern::MutexLocked locked(serial_mutex);
+  const kern::Locked locked(serial_mutex);
   Port* const port = find_match_or_unused(*wanted);
   if (!port) return -ENOSPC;
   kern::remove_serial_port(&serial8250_reg, port);
@@ -404,7 +404,7 @@ int serial8250_register_port(kern::SerialPort* wanted) {
 void serial8250_unregister_port(int line) {
   Port* const port = find_line(line);
   if (!port) return;
-  const kern::MutexLocked locked(serial_mutex);
+  const kern::Locked locked(serial_mutex);
   kern::remove_serial_port(&serial8250_reg, port);
   if (serial8250_isa_devs) {
     port->flags &= ~kern::PORT_AUTOCONFIGURE;

@@ -5,6 +5,8 @@
 namespace buslogic {
 namespace {
 
+using kern::TextBuffer;
+
 constexpr const char* BusLogic_MessageLevelMap[] = {"<5>", "<5>", "<5>", "<4>", "<3>"};
 constexpr size_t LONGEST_MESSAGE = 256;
 
@@ -17,25 +19,6 @@ void keep(Adapter& adapter, const char* text) {
   adapter.message_length =
       static_cast<uint16_t>(adapter.message_length + kern::format(end, room, "%s", text));
 }
-
-/// Text that ends where its buffer does.
-class Report {
- public:
-  Report(char* buffer, size_t size) : buffer_(buffer), size_(size) { *buffer = 0; }
-  [[gnu::format(printf, 2, 3)]] void add(const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    length_ += kern::format_list(buffer_ + length_, size_ - length_, format, arguments);
-    va_end(arguments);
-  }
-  size_t length() const { return length_; }
-  bool is_full() const { return length_ + 1 >= size_; }
-
- private:
-  char* const buffer_;
-  const size_t size_;
-  size_t length_ = 0;
-};
 
 template <typename Function>
 void for_existing_targets(const Adapter& adapter, Function function) {
@@ -51,7 +34,7 @@ const char* tagged_queuing_of(const Adapter& adapter, int target) {
   return adapter.tagged_queuing_permitted >> target & 1 ? "  Permitted" : "   Disabled";
 }
 
-void report_transfers(const Adapter& adapter, Report& report) {
+void report_transfers(const Adapter& adapter, TextBuffer& report) {
   report.add("\nCurrent Driver Queue Depth:\t%d\nCurrently Allocated CCBs:\t%d\n",
              adapter.driver_queue_depth, adapter.allocated_ccbs);
   report.add(
@@ -83,7 +66,7 @@ void report_transfers(const Adapter& adapter, Report& report) {
   });
 }
 
-void report_sizes(const Adapter& adapter, Report& report, int first) {
+void report_sizes(const Adapter& adapter, TextBuffer& report, int first) {
   for_existing_targets(adapter, [&](int target, const TargetStatistics& counts) {
     const uint32_t* const read = counts.read_sizes + first;
     const uint32_t* const written = counts.write_sizes + first;
@@ -94,7 +77,7 @@ void report_sizes(const Adapter& adapter, Report& report, int first) {
   });
 }
 
-void report_recovery(const Adapter& adapter, Report& report) {
+void report_recovery(const Adapter& adapter, TextBuffer& report) {
   report.add(
       "\n\n\t\t\t   ERROR RECOVERY STATISTICS\n\n"
       "\t  Command Aborts      Bus Device Resets\t  Host Adapter Resets\n"
@@ -187,7 +170,7 @@ int BusLogic_ProcDirectoryInfo(kern::ScsiHost* host, char* buffer, char** start,
   }
   auto* const text = static_cast<char*>(kern::allocate(MESSAGE_BUFFER_SIZE, kern::Wait::MAY_SLEEP));
   if (!text) return 0;
-  Report report(text, MESSAGE_BUFFER_SIZE);
+  TextBuffer report(text, MESSAGE_BUFFER_SIZE);
   report.add("%s", adapter.messages);
   report_transfers(adapter, report);
   report.add(
@@ -199,7 +182,7 @@ int BusLogic_ProcDirectoryInfo(kern::ScsiHost* host, char* buffer, char** start,
       "======  =======  =========  =========  =========  =========  =========\n");
   report_sizes(adapter, report, 5);
   report_recovery(adapter, report);
-  if (report.is_full()) {
+  if (report.room() == 0) {
     BusLogic_Message(ERROR, &adapter, "Message Buffer length %d exceeds size %d\n",
                      static_cast<int>(report.length()), MESSAGE_BUFFER_SIZE);
   }

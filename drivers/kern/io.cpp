@@ -226,10 +226,8 @@ void unmap_device_memory(uintptr_t mapped) {
 }
 
 uint8_t read8(uintptr_t mapped) { return static_cast<uint8_t>(Read(AddressOf(mapped), 1)); }
-uint16_t read16(uintptr_t mapped) { return static_cast<uint16_t>(Read(AddressOf(mapped), 2)); }
 uint32_t read32(uintptr_t mapped) { return Read(AddressOf(mapped), 4); }
 void write8(uint8_t value, uintptr_t mapped) { Write(AddressOf(mapped), 1, value); }
-void write16(uint16_t value, uintptr_t mapped) { Write(AddressOf(mapped), 2, value); }
 void write32(uint32_t value, uintptr_t mapped) { Write(AddressOf(mapped), 4, value); }
 
 }  // namespace kern

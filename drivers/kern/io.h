@@ -38,10 +38,8 @@ void release_device_memory(uint32_t first, uint32_t size);
 uintptr_t map_device_memory(uint32_t first, uint32_t size, Place place = Place::current());
 void unmap_device_memory(uintptr_t mapped);
 uint8_t read8(uintptr_t mapped);
-uint16_t read16(uintptr_t mapped);
 uint32_t read32(uintptr_t mapped);
 void write8(uint8_t value, uintptr_t mapped);
-void write16(uint16_t value, uintptr_t mapped);
 void write32(uint32_t value, uintptr_t mapped);
 
 }  // namespace kern

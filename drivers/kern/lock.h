@@ -42,18 +42,17 @@ class InterruptsOff {
   const bool enabled_;
 };
 
-/// A lock held for a block, interrupts as they are.
+/// A spin lock or mutex held for a block, interrupts as they are.
+template <typename Lock>
 class Locked {
  public:
-  explicit Locked(SpinLock& lock, Place place = Place::current()) : lock_(lock) {
-    lock.lock(place);
-  }
+  explicit Locked(Lock& lock, Place place = Place::current()) : lock_(lock) { lock.lock(place); }
   ~Locked() { lock_.unlock(); }
   Locked(const Locked&) = delete;
   Locked& operator=(const Locked&) = delete;
 
  private:
-  SpinLock& lock_;
+  Lock& lock_;
 };
 
 /// A lock held for a block with interrupts off, then as they were.
@@ -63,7 +62,7 @@ class LockedIrq {
 
  private:
   InterruptsOff interrupts_off_;  // before the lock is taken, until it is free
-  Locked locked_;
+  Locked<SpinLock> locked_;
 };
 
 /// The inverse inside a locked block: free, with interrupts on, for as long as it lives.
@@ -94,19 +93,6 @@ class Mutex {
  private:
   bool held_ = false;
   Place holder_ = {};
-};
-
-class MutexLocked {
- public:
-  explicit MutexLocked(Mutex& mutex, Place place = Place::current()) : mutex_(mutex) {
-    mutex.lock(place);
-  }
-  ~MutexLocked() { mutex_.unlock(); }
-  MutexLocked(const MutexLocked&) = delete;
-  MutexLocked& operator=(const MutexLocked&) = delete;
-
- private:
-  Mutex& mutex_;
 };
 
 /// An event that one process waits for and anybody signals, interrupt handlers too.

@@ -56,6 +56,26 @@ void log_list(const char* format, va_list arguments);
 [[gnu::format(printf, 3, 4)]] size_t format(char* out, size_t size, const char* format, ...);
 size_t format_list(char* out, size_t size, const char* format, va_list arguments);
 
+/// A text of many parts, which ends where its buffer does.
+class TextBuffer {
+ public:
+  TextBuffer(char* buffer, size_t size) : buffer_(buffer), size_(size) { *buffer = 0; }
+  [[gnu::format(printf, 2, 3)]] void add(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    length_ += format_list(buffer_ + length_, size_ - length_, format, arguments);
+    va_end(arguments);
+  }
+  size_t length() const { return length_; }
+  /// How much more fits.
+  size_t room() const { return size_ - 1 - length_; }
+
+ private:
+  char* const buffer_;
+  const size_t size_;
+  size_t length_ = 0;
+};
+
 /// Decimal, octal after "0" or hexadecimal after "0x", from the start of the text; `end` is what
 /// follows. 0 with `end` at the text when there is no digit.
 unsigned long parse_number(const char* text, const char** end);

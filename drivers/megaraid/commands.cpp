@@ -570,7 +570,7 @@ void forget_commands(mega_adapter& adapter) {
 }
 
 int mega_internal_command(mega_adapter& adapter, mega_command& command, DmaArea* area) {
-  const kern::MutexLocked locked(adapter.int_mtx);
+  const kern::Locked locked(adapter.int_mtx);
   command.head.address = area ? area->address() : 0;
   if (!start_internal(adapter, command.head)) return -EBUSY;
   if (!adapter.int_completion.wait_for(LONGEST_COMMAND)) {

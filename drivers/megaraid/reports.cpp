@@ -5,27 +5,10 @@
 namespace megaraid {
 namespace {
 
-/// A page of text that is never written beyond.
-class Page {
- public:
-  explicit Page(char* page) : page_(page) { *page = 0; }
+using kern::TextBuffer;
+using Report = void (*)(mega_adapter& adapter, TextBuffer& page);
 
-  [[gnu::format(printf, 2, 3)]] void add(const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    length_ += kern::format_list(page_ + length_, kern::PAGE_SIZE - length_, format, arguments);
-    va_end(arguments);
-  }
-  /// Whether another entry of the usual size fits.
-  bool has_room() const { return length_ + 240 < kern::PAGE_SIZE; }
-  int length() const { return static_cast<int>(length_); }
-
- private:
-  char* const page_;
-  size_t length_ = 0;
-};
-
-using Report = void (*)(mega_adapter& adapter, Page& page);
+constexpr size_t ENTRY_SIZE = 240;  ///< what one of the usual size needs
 
 const InquiryLayout& layout_of(const mega_adapter& adapter) {
   return adapter.has_40_drives ? LAYOUT_40LD : LAYOUT_8LD;
@@ -33,7 +16,7 @@ const InquiryLayout& layout_of(const mega_adapter& adapter) {
 
 /// Hands the controller's inquiry data to a report, or says why there is none.
 template <typename Function>
-void with_inquiry(mega_adapter& adapter, Page& page, Function report) {
+void with_inquiry(mega_adapter& adapter, TextBuffer& page, Function report) {
   DmaArea inquiry(adapter, INQUIRY_SIZE);
   if (!inquiry.memory()) return;
   if (mega_adapinq(adapter, inquiry)) {
@@ -44,7 +27,7 @@ void with_inquiry(mega_adapter& adapter, Page& page, Function report) {
   }
 }
 
-void proc_read_config(mega_adapter& adapter, Page& page) {
+void proc_read_config(mega_adapter& adapter, TextBuffer& page) {
   const ProductInfo& product = adapter.product;
   page.add("%s", "v2.00.4 (Release Date: Thu Feb 9 08:51:30 EST 2006)\n");
   if (product.product_name[0]) page.add("%.80s\n", product.product_name);
@@ -73,13 +56,13 @@ void proc_read_config(mega_adapter& adapter, Page& page) {
   page.add("max_sectors_per_io = %d\n", max_sectors_per_io);
 }
 
-void proc_read_stat(mega_adapter& adapter, Page& page) {
+void proc_read_stat(mega_adapter& adapter, TextBuffer& page) {
   page.add("Statistical Information for this controller\n");
   page.add("pend_cmds = %d\n", adapter.pend_cmds.load());
   page.add("IO and error counters not compiled in driver.\n");
 }
 
-void proc_read_mbox(mega_adapter& adapter, Page& page) {
+void proc_read_mbox(mega_adapter& adapter, TextBuffer& page) {
   const Mailbox mailbox = *adapter.mailbox;
   page.add("Contents of Mail Box Structure\n");
   page.add("  Fw Command   = 0x%02x\n", mailbox.head.command);
@@ -93,13 +76,13 @@ void proc_read_mbox(mega_adapter& adapter, Page& page) {
   page.add("  Status       = 0x%02x\n", mailbox.status);
 }
 
-void proc_rebuild_rate(mega_adapter& adapter, Page& page) {
+void proc_rebuild_rate(mega_adapter& adapter, TextBuffer& page) {
   with_inquiry(adapter, page, [&](const uint8_t* inquiry) {
     page.add("Rebuild Rate: [%d%%]\n", inquiry[layout_of(adapter).rebuild_rate]);
   });
 }
 
-void proc_battery(mega_adapter& adapter, Page& page) {
+void proc_battery(mega_adapter& adapter, TextBuffer& page) {
   with_inquiry(adapter, page, [&](const uint8_t* inquiry) {
     static constexpr const char* CONDITIONS[] = {
         " Module Missing",     " Low Voltage", " Temperature High", " Pack Missing",
@@ -139,7 +122,7 @@ bool inquire_device(mega_adapter& adapter, unsigned channel, unsigned target, Dm
   return mega_internal_command(adapter, command, &area) == 0;
 }
 
-void add_inquiry(Page& page, const uint8_t* inquiry) {
+void add_inquiry(TextBuffer& page, const uint8_t* inquiry) {
   const auto text = [&](int first, int last) {
     for (int i = first; i <= last; ++i) page.add("%c", inquiry[i]);
   };
@@ -156,21 +139,12 @@ void add_inquiry(Page& page, const uint8_t* inquiry) {
 }
 
 const char* state_of_device(uint8_t state) {
-  switch (state & 0x0F) {
-    case 3:
-      return "Online";
-    case 4:
-      return "Failed";
-    case 5:
-      return "Rebuild";
-    case 6:
-      return "Hot spare";
-    default:
-      return "Un-configured";
-  }
+  static constexpr const char* STATES[] = {"Online", "Failed", "Rebuild", "Hot spare"};
+  const int known = (state & 0x0F) - 3;
+  return known >= 0 && known < 4 ? STATES[known] : "Un-configured";
 }
 
-void report_channel(mega_adapter& adapter, Page& page, int channel) {
+void report_channel(mega_adapter& adapter, TextBuffer& page, int channel) {
   with_inquiry(adapter, page, [&](const uint8_t* inquiry) {
     if (channel >= adapter.product.channels) return;
     for (int target = 0; target < 16; ++target) {
@@ -183,7 +157,7 @@ void report_channel(mega_adapter& adapter, Page& page, int channel) {
       if (!inquire_device(adapter, channel, target, area)) continue;
       const uint8_t* const answer = reinterpret_cast<DeviceInquiry*>(area.memory())->answer;
       if ((answer[0] & 0x1F) != 0) continue;
-      if (!page.has_room()) return;
+      if (page.room() < ENTRY_SIZE) return;
       page.add("Channel:%2d Id:%2d State: %s.\n", channel, target, state_of_device(state));
       add_inquiry(page, answer);
     }
@@ -191,7 +165,7 @@ void report_channel(mega_adapter& adapter, Page& page, int channel) {
 }
 
 template <int CHANNEL>
-void proc_pdrv(mega_adapter& adapter, Page& page) {
+void proc_pdrv(mega_adapter& adapter, TextBuffer& page) {
   report_channel(adapter, page, CHANNEL);
 }
 
@@ -203,7 +177,7 @@ const char* state_of_drive(uint8_t state) {
   return (state & 0x0F) < 4 ? STATES[state & 0x0F] : "state: unknown";
 }
 
-void add_drive(Page& page, int drive, uint8_t state, const uint8_t* parameters) {
+void add_drive(TextBuffer& page, int drive, uint8_t state, const uint8_t* parameters) {
   static constexpr const char* READS[] = {"No read ahead, ", "Read ahead, ", "Adaptive, "};
   static constexpr const char* WRITES[] = {"Write thru, ", "Write back, "};
   static constexpr const char* CACHES[] = {"Cached IO\n\n", "Direct IO\n\n"};
@@ -221,7 +195,7 @@ void add_drive(Page& page, int drive, uint8_t state, const uint8_t* parameters) 
 }
 
 /// False after saying so.
-bool read_configuration(mega_adapter& adapter, Page& page, DmaArea& area) {
+bool read_configuration(mega_adapter& adapter, TextBuffer& page, DmaArea& area) {
   const auto send = [&](const MailboxHead& head) {
     mega_command command{head, 0, 0, 0};
     return mega_internal_command(adapter, command, &area) == 0;
@@ -236,7 +210,7 @@ bool read_configuration(mega_adapter& adapter, Page& page, DmaArea& area) {
   return false;
 }
 
-void report_drives(mega_adapter& adapter, Page& page, int first) {
+void report_drives(mega_adapter& adapter, TextBuffer& page, int first) {
   with_inquiry(adapter, page, [&](const uint8_t* inquiry) {
     const uint32_t record = adapter.has_40_drives ? 584 : 200;
     DmaArea configuration(adapter, CONFIGURATION_SIZE);
@@ -246,7 +220,8 @@ void report_drives(mega_adapter& adapter, Page& page, int first) {
     }
     if (!read_configuration(adapter, page, configuration)) return;
     const int count = inquiry[layout_of(adapter).drives];
-    for (int i = first; i < first + 10 && i < count && i < most_drives(adapter) && page.has_room();
+    for (int i = first;
+         i < first + 10 && i < count && i < most_drives(adapter) && page.room() >= ENTRY_SIZE;
          ++i) {
       add_drive(page, i, inquiry[layout_of(adapter).drive_states + i],
                 configuration.memory() + 4 + static_cast<uint32_t>(i) * record);
@@ -255,7 +230,7 @@ void report_drives(mega_adapter& adapter, Page& page, int first) {
 }
 
 template <int FIRST>
-void proc_rdrv(mega_adapter& adapter, Page& page) {
+void proc_rdrv(mega_adapter& adapter, TextBuffer& page) {
   report_drives(adapter, page, FIRST);
 }
 
@@ -276,10 +251,10 @@ constexpr int REPORT_COUNT = sizeof REPORTS / sizeof REPORTS[0];
 /// The whole text at once, whatever part is asked for.
 template <int INDEX>
 int read_report(char* page, char**, long, int, int* end, void* context) {
-  Page text(page);
+  TextBuffer text(page, kern::PAGE_SIZE);
   REPORTS[INDEX].report(*static_cast<mega_adapter*>(context), text);
   *end = 1;
-  return text.length();
+  return static_cast<int>(text.length());
 }
 
 template <int INDEX = 0, typename Function>
