@@ -284,24 +284,10 @@ void avc_test_descriptors(raw1394handle_t handle, phyid_t id, quadlet_t ctype, q
 }
 
 const char* decode_response(quadlet_t response) {
-  switch (response_code(response)) {
-    case 0x8:
-      return "NOT IMPLEMENTED";
-    case 0x9:
-      return "ACCEPTED";
-    case 0xA:
-      return "REJECTED";
-    case 0xB:
-      return "IN TRANSITION";
-    case 0xC:
-      return "IMPLEMENTED / STABLE";
-    case 0xD:
-      return "CHANGED";
-    case 0xF:
-      return "INTERIM";
-    default:
-      return "huh?";
-  }
+  constexpr const char* TEXTS[] = {"NOT IMPLEMENTED",      "ACCEPTED", "REJECTED", "IN TRANSITION",
+                                   "IMPLEMENTED / STABLE", "CHANGED",  "huh?",     "INTERIM"};
+  const int code = response_code(response);
+  return code >= 8 ? TEXTS[code - 8] : "huh?";
 }
 
 const char* avc_decode_vcr_response(quadlet_t response) {
