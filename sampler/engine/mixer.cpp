@@ -113,9 +113,8 @@ void apply(const MixerEvent& event) {
     case NOTE_ON:
       return patch_trigger(event.target, event.which, event.value, event.tick);
     case NOTE_OFF:
-      return patch_release(event.target, event.which);
     case NOTE_LOST:
-      return patch_release_lost(event.target, event.which);
+      return patch_release(event.target, event.which, event.type == NOTE_LOST);
     case DIRECT_NOTE_ON:
       return patch_trigger_patch(event.target, event.which, event.value, event.tick);
     case DIRECT_NOTE_OFF:

@@ -152,20 +152,12 @@ void patch_trigger(int channel, int note, float velocity, uint32_t tick) {
   }
 }
 
-void patch_release(int channel, int note) {
+void patch_release(int channel, int note, bool lost) {
   each_patch([&](Patch& patch) {
     // The patch may have moved to another channel or range since the note began.
-    const bool answered = answers(patch.settings, channel, note);
+    const bool answered = !lost && answers(patch.settings, channel, note);
     for (Voice& voice : patch.voices) {
       if (answered || voice.channel == channel) lift_key(voice, note);
-    }
-  });
-}
-
-void patch_release_lost(int channel, int note) {
-  each_patch([&](Patch& patch) {
-    for (Voice& voice : patch.voices) {
-      if (voice.channel == channel) lift_key(voice, note);
     }
   });
 }

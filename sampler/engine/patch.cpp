@@ -128,30 +128,22 @@ void take_sample(Patch& patch) {
 }  // namespace
 
 const char* patch_strerror(int error) {
-  switch (error) {
-    case PATCH_PARAM_INVALID:
-      return "patch parameter is invalid";
-    case PATCH_ID_INVALID:
-      return "patch id is invalid";
-    case PATCH_ALLOC_FAIL:
-      return "failed to allocate space for patch";
-    case PATCH_NOTE_INVALID:
-      return "specified note is invalid";
-    case PATCH_PAN_INVALID:
-      return "specified panning is invalid";
-    case PATCH_CHANNEL_INVALID:
-      return "specified channel is invalid";
-    case PATCH_VOL_INVALID:
-      return "specified volume is invalid";
-    case PATCH_PLAY_MODE_INVALID:
-      return "specified patch play mode is invalid";
-    case PATCH_LIMIT:
-      return "maximum patch count reached, can't create another";
-    case PATCH_SAMPLE_INVALID:
-      return "specified sample is invalid";
-    default:
-      return "unknown error";
+  static constexpr std::pair<PatchError, const char*> TEXTS[] = {
+      {PATCH_PARAM_INVALID, "patch parameter is invalid"},
+      {PATCH_ID_INVALID, "patch id is invalid"},
+      {PATCH_ALLOC_FAIL, "failed to allocate space for patch"},
+      {PATCH_NOTE_INVALID, "specified note is invalid"},
+      {PATCH_PAN_INVALID, "specified panning is invalid"},
+      {PATCH_CHANNEL_INVALID, "specified channel is invalid"},
+      {PATCH_VOL_INVALID, "specified volume is invalid"},
+      {PATCH_PLAY_MODE_INVALID, "specified patch play mode is invalid"},
+      {PATCH_LIMIT, "maximum patch count reached, can't create another"},
+      {PATCH_SAMPLE_INVALID, "specified sample is invalid"},
+  };
+  for (const auto& [known, text] : TEXTS) {
+    if (error == known) return text;
   }
+  return "unknown error";
 }
 
 Patch* patch_find(int id) {

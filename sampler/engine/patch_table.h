@@ -104,8 +104,8 @@ Patch* patch_find(int id);
 // All below runs in the audio thread, which skips a patch whose lock is taken.
 
 void patch_trigger(int channel, int note, float velocity, uint32_t tick);
-void patch_release(int channel, int note);
-void patch_release_lost(int channel, int note);  // only what was played on that channel
+/// With `lost` only what was played on that channel.
+void patch_release(int channel, int note, bool lost = false);
 void patch_trigger_patch(int id, int note, float velocity, uint32_t tick);
 void patch_release_patch(int id, int note);
 void patch_control(int channel, int type, float value);

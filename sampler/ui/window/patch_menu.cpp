@@ -41,27 +41,19 @@ std::optional<std::string> ask_name(const char* title, const std::string& initia
   return name;
 }
 
+/// Selects the patch that a command has made, or says why there is none.
+void show_new(const char* command, int id) {
+  if (id >= 0) return patch_list_refresh(gui_get_patch_list(), id, true);
+  std::fprintf(stderr, "%s: Failed to create a new patch (%s).\n", command, patch_strerror(id));
+}
+
 void cb_menu_patch_add() {
   const std::optional<std::string> name = ask_name("Add Patch", "Patch Name");
-  if (!name) return;
-  const int id = patch_create(*name);
-  if (id < 0) {
-    std::fprintf(stderr, "cb_menu_patch_add: Failed to create a new patch (%s).\n",
-                 patch_strerror(id));
-    return;
-  }
-  patch_list_refresh(gui_get_patch_list(), id, true);
+  if (name) show_new(__func__, patch_create(*name));
 }
 
 void cb_menu_patch_duplicate() {
-  if (selected_id() < 0) return;
-  const int id = patch_duplicate(selected_id());
-  if (id < 0) {
-    std::fprintf(stderr, "cb_menu_patch_duplicate: Failed to create a new patch (%s).\n",
-                 patch_strerror(id));
-    return;
-  }
-  patch_list_refresh(gui_get_patch_list(), id, true);
+  if (selected_id() >= 0) show_new(__func__, patch_duplicate(selected_id()));
 }
 
 void cb_menu_patch_rename() {
