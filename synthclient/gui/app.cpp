@@ -167,7 +167,7 @@ void PeloGtkApp::show_engine_state() {
   if (state == EngineState::TELLS) {
     for (const auto& [path, patch] : patches_) {
       patch->model()->in_engine = false;  // until it is told of
-      patch->model()->own_saves = 0;
+      patch->model()->name_notices = 0;
     }
   }
   if (state == EngineState::ANSWERS) everything_is_told();
@@ -175,9 +175,16 @@ void PeloGtkApp::show_engine_state() {
 
 void PeloGtkApp::everything_is_told() {
   std::string lost;
+  std::map<std::string, int> patches_from;  // by file
+  for (const auto& [path, patch] : patches_) patches_from[patch->model()->filename]++;
   for (const auto& [path, patch] : patches_) {
-    if (patch->model()->in_engine) {
-      patch->model()->is_arriving = false;
+    PatchModel& model = *patch->model();
+    if (model.in_engine) {
+      // Another one that came from its file may have been saved there since.
+      if (std::exchange(model.is_arriving, false) && patches_from[model.filename] > 1 &&
+          differs_from_file(model)) {
+        model.file_text = std::make_shared<const std::string>();
+      }
       continue;
     }
     patch_disabled(path);
@@ -423,6 +430,17 @@ void PeloGtkApp::patch_renamed(const std::string& old_path, const std::string& n
     patch.key() = path;
     patches_.insert(std::move(patch)).position->second->set_path(path);
   }
+}
+
+void PeloGtkApp::set_aside(const PatchModel& lost) {
+  const std::string old_path = lost.path();
+  std::string path = old_path;
+  while (patches_.contains(path)) path += "-lost";
+  patch_renamed(old_path, path);
+  const bool is_saved = std::ranges::none_of(patches_, [&](const auto& patch) {
+    return (patch.first + "/").starts_with(path + "/") && differs_from_file(*patch.second->model());
+  });
+  if (is_saved) program.controller->forget_patch(lost);
 }
 
 // What is there.

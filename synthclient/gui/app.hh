@@ -50,6 +50,9 @@ class PeloGtkApp {
   void patch_enabled(const std::string& path);
   void patch_disabled(const std::string& path);
   void patch_renamed(const std::string& old_path, const std::string& new_path);
+  /// Makes room for a new patch of that name: the engine has lost this one. It stays under another
+  /// name if anything in it isn't saved.
+  void set_aside(const PatchModel& lost);
   /// Its subpatches stay until the engine says that they have gone, too.
   void destroy_patch_window(const std::string& path);
   void new_plugin(std::shared_ptr<const PluginModel> plugin);

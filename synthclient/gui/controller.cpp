@@ -199,7 +199,9 @@ void Controller::enable_patch(const std::string& path) { sender_.enable_patch(pa
 void Controller::disable_patch(const std::string& path) { sender_.disable_patch(path); }
 void Controller::destroy_patch(const PatchModel& patch) {
   sender_.destroy_patch(patch.path());
-  if (!patch.in_engine) forget_patch(patch);
+  if (patch.in_engine) return;
+  forget_patch(patch);
+  if (!patch.parent.expired()) hooks_.node_removal(patch.path());
 }
 void Controller::forget_patch(const PatchModel& patch) {
   hooks_.patch_destruction(patch.path());

@@ -96,6 +96,8 @@ class Controller {
   void disable_patch(const std::string& path);
   /// One that the engine has lost goes whatever it answers.
   void destroy_patch(const PatchModel& patch);
+  /// Says in the engine's place that the patch and those in it have gone.
+  void forget_patch(const PatchModel& patch);
   void destroy_node(const std::string& path);
   void rename(const std::string& path, const std::string& new_name);
   void connect(const std::string& source, const std::string& destination);
@@ -133,8 +135,6 @@ class Controller {
   /// Since the engine has told anything, or answered what is noted.
   std::chrono::steady_clock::duration silence() const;
   void send_position(const NodeModel& node);
-  /// Says in the engine's place that the patch and those in it have gone.
-  void forget_patch(const PatchModel& patch);
 
   std::atomic<EngineState> state_ = EngineState::SOUGHT;
   std::atomic<bool> engine_runs_ = true;

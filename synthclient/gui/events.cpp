@@ -26,25 +26,26 @@ void run(const PatchDestructionEvent& event) { program.app->destroy_patch_window
 void run(const NewPluginEvent& event) { program.app->new_plugin(event.plugin); }
 
 void run(const NewPatchEvent& event) {
-  const std::shared_ptr<PatchModel>& patch = event.patch;
+  std::shared_ptr<PatchModel> patch = event.patch;
   const std::shared_ptr<PatchModel> added = program.controller->yank_added_patch(patch->path());
+  const bool is_told = program.controller->engine_state() == EngineState::TELLS && !added;
   const PatchController* known = program.app->patch_controller(patch->path());
   if (known && known->module()) {  // without one it is left over from a patch that has gone
-    known->model()->in_engine = true;
-    return;
+    PatchModel& model = *known->model();
+    if (model.in_engine || is_told) {
+      model.in_engine = true;
+      model.name_notices += model.metadata.contains("filename");
+      return;
+    }
+    program.app->set_aside(model);
   }
-  if (added) {
-    patch->x = added->x;
-    patch->y = added->y;
-    patch->filename = added->filename;
-    patch->file_text = added->file_text;
-    patch->author = added->author;
-    patch->description = added->description;
-    patch->metadata = added->metadata;  // also that it is only being loaded
+  if (added) {  // it has its place and its file, and the mark that it is only being loaded
+    added->polyphony = patch->polyphony;
+    added->plugin = patch->plugin;
+    patch = added;
   }
-  patch->is_arriving = !added && program.controller->engine_state() == EngineState::TELLS;
-  const bool is_from_scratch = added && added->filename.empty();
-  program.app->add_patch(patch, is_from_scratch);
+  patch->is_arriving = is_told;
+  program.app->add_patch(patch, added && added->filename.empty());  // the user's new one is shown
 }
 
 void run(const NewNodeEvent& event) {

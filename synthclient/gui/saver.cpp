@@ -6,6 +6,7 @@
 
 #include "basics/safe_file.h"
 #include "synthclient/gui/session.hh"
+#include "synthclient/library/patch_reader.hh"
 #include "synthclient/library/text.hh"
 
 namespace PeloGtk {
@@ -91,7 +92,8 @@ bool Saver::write(Save& save) {
   if (save.patch) {
     PatchModel& patch = *save.copies.front().copy;
     save.replaces_rest = patch.is_part_of(save.filename);
-    if (save.is_chosen || (!save.replaces_rest && !patch.file_has_changed())) {
+    const bool replaces_other = patch.file_has_changed() && differs_from_file(patch);
+    if (save.is_chosen || !(save.replaces_rest || replaces_other)) {
       return librarian_.save_patch(patch, save.filename, save.recursive);
     }
     hooks_.error(patch.path() + " isn't saved to " + clean_text(save.filename) + ": " +
@@ -129,8 +131,9 @@ void Saver::end_current(bool success) {
     if (!original->in_engine) continue;
     if (is_whole) sender_.set_metadata(original->path(), kPartlyLoadedFile, "");
     // Other clients that have the patch may go on saving it there. Later ones learn its file.
-    sender_.set_metadata(original->path(), "filename", clean_text(copy->filename));
-    original->own_saves++;
+    std::string& name = original->metadata["filename"] = clean_text(copy->filename);
+    sender_.set_metadata(original->path(), "filename", name);
+    original->name_notices++;
   }
   if (success) {
     failed_.erase(save.patch);

@@ -18,8 +18,8 @@ namespace PeloGtk {
 /// calls all of this. It works with copies of the models, so the engine may change or destroy a
 /// patch that is being saved.
 ///
-/// A patch is saved to its own file unless it `is_part_of` that, or the `file_has_changed`: then a
-/// NewNameEvent has the user choose a file. What he has chosen there is written in any case.
+/// A patch is saved to its own file unless it `is_part_of` that, or the `file_has_changed` and says
+/// something else: then a NewNameEvent has the user choose a file, which is written in any case.
 class Saver {
  public:
   Saver(PatchLibrarian& librarian, OSCController& sender, GtkClientHooks& hooks)

@@ -14,12 +14,15 @@ namespace {
 
 /// The engine has told where the patch was loaded from, or saved to.
 void take_file(PatchModel& patch, const std::string& file) {
-  if (patch.filename.empty()) {
+  if (!patch.metadata.contains("filename")) {
+    if (file == patch.filename) return;
+    // Not known here, or somebody else has loaded a patch by the name that this client asked for.
     patch.set_file(file);
-  } else if (patch.own_saves > 0) {
-    patch.own_saves--;
-  } else if (file == patch.filename && !patch.is_part_of(file) &&
-             program.controller->engine_state() == EngineState::ANSWERS) {
+    patch.author.reset();
+    patch.description.reset();
+  } else if (patch.name_notices > 0) {
+    patch.name_notices--;
+  } else if (file == patch.filename) {
     take_saved_file(patch);
   }
 }

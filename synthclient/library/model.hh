@@ -180,7 +180,7 @@ class PatchModel : public NodeModel, public std::enable_shared_from_this<PatchMo
   bool enabled = false;
   bool is_arriving = false;  ///< the engine is telling a client that has come later what is in it
   bool in_engine = true;     ///< false: it hasn't told of the patch since it answers again
-  int own_saves = 0;         ///< notices of the file name that the engine is yet to send back
+  int name_notices = 0;      ///< of the file, yet to come, that tell of no other client's save
   /// Nothing: not known here, the patch's file keeps what it has. Only an empty text removes it.
   std::optional<std::string> author, description;
 };

@@ -303,11 +303,40 @@ TEST_F(PatchesTest, TwoClientsSaveOnePatchInTurn) {
   EXPECT_TRUE(client->Await(is_written));
   EXPECT_TRUE(program.controller->finish_saves(execute));
 
+  folder.write("synth.pelo", folder.read("synth.pelo") + "\n");  // both at the same time
+  program.controller->save_patch(model);
+  EXPECT_TRUE(program.controller->finish_saves(execute));
+
   folder.write("synth.pelo", "<patch><name>synth</name></patch>");  // some other program
+  // A client that comes later has the engine tell everything: nobody has saved the patch.
+  client->engine.notify("/pelo/new_patch", {"/synth", 1});
+  client->engine.notify("/pelo/metadata/update", {"/synth", "filename", file});
+  client->engine.notify("/pelo/patch_disabled", {"/synth"});
+  ASSERT_TRUE(client->Await([&] { return !model->enabled; }));
   program.controller->save_patch(model);
   EXPECT_FALSE(program.controller->finish_saves(execute));
   EXPECT_TRUE(client->Await(widgets::IsShown<Gtk::FileChooserDialog>));
   EXPECT_FALSE(is_written());
+}
+
+TEST_F(PatchesTest, OfTwoClientsThatLoadOneNameBothKnowWhoseFileItIs) {
+  const house::ScratchFolder folder;
+  for (const char* name : {"mine.pelo", "other.pelo"}) {
+    folder.write(name, "<patch><name>bass</name></patch>");
+  }
+  const std::string create = "/pelo/synth/create_patch /bass 1", other = folder.path("other.pelo");
+  client->engine.slow_down(create, std::chrono::seconds(1));
+  client->engine.refuse(create);
+  auto mine = std::make_unique<PatchModel>("", 0);
+  mine->filename = folder.path("mine.pelo");
+  program.controller->load_patch(std::move(mine));
+  ASSERT_TRUE(client->engine.wait_for(create));
+  client->engine.notify("/pelo/new_patch", {"/bass", 1});
+  client->engine.notify("/pelo/metadata/update", {"/bass", "filename", other});
+  ASSERT_TRUE(client->Await([] { return program.app->patch_controller("/bass"); }));
+  EXPECT_TRUE(client->Await([&] { return patch("/bass").model()->filename == other; }));
+  client->engine.notify("/pelo/patch_destruction", {"/bass"});
+  EXPECT_TRUE(client->Await([] { return !program.app->patch_controller("/bass"); }));
 }
 
 TEST_F(PatchesTest, APartlyLoadedPatchLeavesItsFileAlone) {

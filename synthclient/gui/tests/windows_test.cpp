@@ -427,16 +427,47 @@ TEST_F(WindowsTest, TheUserKnowsWhetherTheEngineAnswersAndHasHisPatches) {
   EXPECT_TRUE(client->Await([] { return !program.controller->is_arriving(); }));
   client->engine.forget_everything();  // it was started anew
   client->engine.refuse("/pelo/synth/destroy_patch ");
+  client->engine.lose_answers("/pelo/request/all_objects");
   client->engine.set_silent(false);
   EXPECT_TRUE(client->Await([&] { return status().find("Connected") == 0; }));
+
+  // Two patches that another client has loaded from one file: only one can be what it says now.
+  const house::ScratchFolder folder;
+  folder.write("voice.pelo", "<patch><name>bass</name></patch>");
+  for (const char* path : {"/bass", "/organ"}) {
+    client->engine.notify("/pelo/new_patch", {path, 1});
+    client->engine.notify("/pelo/metadata/update", {path, "filename", folder.path("voice.pelo")});
+  }
+  client->engine.notify("/pelo/new_node", {"/organ/osc", 0, "LADSPA", "oscillators.so", "sine"});
+  client->engine.notify("/pelo/new_node_end");
+  EXPECT_TRUE(client->Await([] { return program.app->module("/organ/osc"); }));
+  EXPECT_TRUE(client->Await([] {  // until it has told everything
+    for (const FakeEngine::Request& request : client->engine.requests()) {
+      if (!request.text.starts_with("/pelo/request/all_objects")) continue;
+      client->engine.notify("/pelo/response/ok", {request.id});
+    }
+    return program.controller->engine_state() == EngineState::ANSWERS;
+  }));
+  EXPECT_FALSE(Patch("/bass").model()->file_has_changed());
+  EXPECT_TRUE(client->Await([] { return Patch("/organ").model()->file_has_changed(); }));
+  for (const char* path : {"/bass", "/organ"}) {
+    client->engine.notify("/pelo/patch_destruction", {path});
+  }
   EXPECT_TRUE(client->Await([] { return !Patch("/synth").model()->enabled; }));
   auto& messages = *widgets::Shown<MessagesWindow>();
   EXPECT_THAT(widgets::In<Gtk::TextView>(messages).at(0)->get_buffer()->get_text(),
               testing::HasSubstr("without these patches: /synth. Save them"));
   Click("messages_close_button");
-  Keys(*Patch("/synth").window(), "alt+p e");
-  EXPECT_TRUE(client->Await([] { return !program.app->patch_controller("/synth/sub"); }));
-  EXPECT_FALSE(program.app->patch_controller("/synth"));
+
+  AddPatch("/synth", 1);  // what isn't saved of the old one stays beside it
+  EXPECT_TRUE(client->Await([] { return program.app->patch_controller("/synth-lost"); }));
+  EXPECT_THAT(Patch("/synth").model()->children, IsEmpty());
+  Patch("/synth-lost").window()->show();
+  program.controller->destroy_patch(*Patch("/synth-lost/sub").model());
+  EXPECT_TRUE(client->Await([] { return !program.app->module("/synth-lost/sub"); }));
+  EXPECT_THAT(Patch("/synth-lost").model()->children, IsEmpty());
+  Keys(*Patch("/synth-lost").window(), "alt+p e");
+  EXPECT_TRUE(client->Await([] { return !program.app->patch_controller("/synth-lost"); }));
 }
 
 }  // namespace
