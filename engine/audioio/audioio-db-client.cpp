@@ -78,8 +78,7 @@ void AUDIO_IO_DB_CLIENT::close() {
   Log(VMR_LOGGER::OBJECTS, "close ", label(), ".");
   if (ring_) server_->unregister_client(child());
   ring_ = nullptr;
-  close_child();
-  AUDIO_IO::close();
+  AUDIO_IO_PROXY::close();
 }
 
 std::string AUDIO_IO_DB_CLIENT::error() const {

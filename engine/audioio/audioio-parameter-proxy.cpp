@@ -58,8 +58,3 @@ void AUDIO_IO_PARAMETER_PROXY::seek_child(int64_t position) {
   else
     child()->set_position_in_samples(position);
 }
-
-void AUDIO_IO_PARAMETER_PROXY::close() {
-  close_child();
-  AUDIO_IO::close();
-}

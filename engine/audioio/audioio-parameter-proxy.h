@@ -14,7 +14,6 @@ class AUDIO_IO_PARAMETER_PROXY : public AUDIO_IO_PROXY {
   std::string parameter_names() const override;
   void set_parameter(int param, std::string value) override;
   std::string get_parameter(int param) const override;
-  void close() override;
 
  protected:
   struct KIND {

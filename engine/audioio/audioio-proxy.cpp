@@ -34,6 +34,18 @@ std::string AUDIO_IO_PROXY::take_error() {
   return own.empty() ? child_->take_error() : own;
 }
 
+void AUDIO_IO_PROXY::open() {
+  pre_child_open();
+  child_->open();
+  post_child_open();
+  AUDIO_IO::open();
+}
+
+void AUDIO_IO_PROXY::close() {
+  if (child_->is_open()) child_->close();
+  AUDIO_IO::close();
+}
+
 void AUDIO_IO_PROXY::set_buffersize(int samples) {
   buffersize_rep = samples;
   child_->set_buffersize(samples);
@@ -73,8 +85,4 @@ void AUDIO_IO_PROXY::pre_child_open() {
 void AUDIO_IO_PROXY::post_child_open() {
   if (child_->locked_audio_format()) assign_audio_format(child_->get_audio_format());
   set_length_in_samples(child_->length_in_samples());
-}
-
-void AUDIO_IO_PROXY::close_child() {
-  if (child_->is_open()) child_->close();
 }

@@ -8,8 +8,8 @@
 /// An audio object that stands in front of another one, its child, and forwards to it. There is
 /// always a child; at first it is a null object.
 ///
-/// Derived classes open in this order: pre_child_open(), the child's open(), post_child_open(),
-/// AUDIO_IO::open().
+/// Derived classes that open in steps of their own do it in this order: pre_child_open(), the
+/// child's open(), post_child_open(), AUDIO_IO::open().
 class AUDIO_IO_PROXY : public AUDIO_IO {
  public:
   AUDIO_IO_PROXY();
@@ -29,6 +29,8 @@ class AUDIO_IO_PROXY : public AUDIO_IO {
   bool locked_audio_format() const override { return child()->locked_audio_format(); }
   std::string file_name() const override { return child()->file_name(); }
 
+  void open() override;
+  void close() override;
   void set_buffersize(int samples) override;
   int buffersize() const override { return buffersize_rep; }
   void read_buffer(SAMPLE_BUFFER* buffer) override { child()->read_buffer(buffer); }
@@ -57,7 +59,6 @@ class AUDIO_IO_PROXY : public AUDIO_IO {
   void pre_child_open();
   /// Takes the child's length, and its format when that is locked.
   void post_child_open();
-  void close_child();
 
   int buffersize_rep = 0;
 

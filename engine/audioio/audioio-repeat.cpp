@@ -13,7 +13,7 @@ AUDIO_IO_REPEAT::AUDIO_IO_REPEAT(AUDIO_IO* child) {
 }
 
 AUDIO_IO_REPEAT::~AUDIO_IO_REPEAT() {
-  if (is_open()) AUDIO_IO_REPEAT::close();
+  if (is_open()) AUDIO_IO_PROXY::close();
 }
 
 void AUDIO_IO_REPEAT::set_loop(int64_t start, int64_t length) {
@@ -23,16 +23,8 @@ void AUDIO_IO_REPEAT::set_loop(int64_t start, int64_t length) {
 }
 
 void AUDIO_IO_REPEAT::open() {
-  pre_child_open();
-  child()->open();
-  post_child_open();
+  AUDIO_IO_PROXY::open();
   part_ = SAMPLE_BUFFER(buffersize(), channels());
-  AUDIO_IO::open();
-}
-
-void AUDIO_IO_REPEAT::close() {
-  close_child();
-  AUDIO_IO::close();
 }
 
 void AUDIO_IO_REPEAT::seek_position() {

@@ -24,7 +24,6 @@ class AUDIO_IO_REPEAT : public AUDIO_IO_PROXY {
   void set_loop(int64_t start, int64_t length);
 
   void open() override;
-  void close() override;
   void read_buffer(SAMPLE_BUFFER* buffer) override;
   void write_buffer(SAMPLE_BUFFER* buffer) override;
   bool finished() const override {

@@ -26,10 +26,7 @@ void AUDIO_IO_REVERSE::open() {
                       "AUDIOIO-REVERSE: Unable to reverse audio object types that don't support "
                       "seek (" +
                           child()->label() + ").");
-  pre_child_open();
-  child()->open();
-  post_child_open();
-  AUDIO_IO::open();
+  AUDIO_IO_PROXY::open();
 }
 
 void AUDIO_IO_REVERSE::seek_position() {

@@ -7,11 +7,8 @@ AUDIO_IO_TYPESELECT::AUDIO_IO_TYPESELECT(AUDIO_OBJECT_FACTORY factory)
 void AUDIO_IO_TYPESELECT::open() {
   kind_.log(VMR_LOGGER::OBJECTS, "open ", label(), ".");
   check_child("AUDIOIO-TYPESELECT: ");
-  pre_child_open();
-  child()->open();
-  post_child_open();
+  AUDIO_IO_PROXY::open();
   set_label(child()->label());
-  AUDIO_IO::open();
 }
 
 void AUDIO_IO_TYPESELECT::read_buffer(SAMPLE_BUFFER* buffer) {

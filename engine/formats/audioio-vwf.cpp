@@ -69,10 +69,9 @@ void VWFFILE::open() {
 }
 
 void VWFFILE::close() {
-  close_child();
+  AUDIO_IO_PROXY::close();
   if (io_mode() != io_read) write_vwf_data();
   child_active_ = false;
-  AUDIO_IO::close();
 }
 
 /// Without a source, "folder/take.1.vwf" stands for "folder/take.wav"; one without a dot for
