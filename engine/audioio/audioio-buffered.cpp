@@ -49,7 +49,7 @@ void AUDIO_IO_BUFFERED::check_format(const std::string& section, const VMR_AUDIO
 
 bool AUDIO_IO_BUFFERED::has_old_file() const {
   std::error_code error;
-  return io_mode() == io_write && std::filesystem::is_regular_file(file_name(), error) &&
+  return io_mode() != io_read && std::filesystem::is_regular_file(file_name(), error) &&
          std::filesystem::file_size(file_name(), error) > 0;
 }
 

@@ -33,7 +33,7 @@ class AUDIO_IO_BUFFERED : public AUDIO_IO {
   unsigned char silent_byte() const { return sample_coding() == sc_unsigned ? 0x80 : 0; }
   /// Throws SETUP_ERROR for a format that no file can have.
   static void check_format(const std::string& section, const VMR_AUDIO_FORMAT& format);
-  /// Whether an output that begins anew finds an old file. That one stays until the first sample.
+  /// Whether an output finds an old file. That one stays as it is until the first sample.
   bool has_old_file() const;
   /// For an output that only goes on at `end`: silence up to its new position, when that is ahead
   /// by no more than a minute.

@@ -48,11 +48,6 @@ void RAWFILE::open() {
       Log(VMR_LOGGER::OBJECTS, "using mmap() mode for file access");
     open_file(std::string(kSection) + "Couldn't open file " + label(), "wb", use_mmap);
   }
-  set_length_in_samples(keeps_old_ ? 0 : file_->length() / frame_size());
+  set_length_in_samples(io_mode() == io_write ? 0 : file_->length() / frame_size());
   AUDIO_IO_SAMPLE_FILE::open();
-}
-
-void RAWFILE::close() {
-  close_file();
-  AUDIO_IO_SAMPLE_FILE::close();
 }

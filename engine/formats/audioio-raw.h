@@ -19,7 +19,6 @@ class RAWFILE : public AUDIO_OBJECT<RAWFILE, AUDIO_IO_SAMPLE_FILE> {
   std::string name() const override { return "Raw audio file"; }
   std::string file_name() const override { return standard_stream() ? "" : label(); }
   void open() override;
-  void close() override;
 
  private:
   std::FILE* standard_stream() const;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <utility>
 
 #include "base/vmr-fileio-mmap.h"
 #include "base/vmr-fileio-stream.h"
@@ -15,16 +16,14 @@ void AUDIO_IO_SAMPLE_FILE::open_file(const std::string& problem, const char* wri
     file_ = std::make_unique<VMR_FILE_IO_STREAM>();
 
   std::error_code ignored;
-  keeps_old_ = has_old_file();
+  is_untouched_ = reads || has_old_file();
   if (reads) {
     file_->open_path(label(), "rb");
   } else if (std::filesystem::is_fifo(label(), ignored)) {
     // Open for reading too, it would never tell that the other end has gone.
     file_->open_path(label(), "wb");
   } else {
-    const bool is_kept =
-        keeps_old_ || (io_mode() == io_readwrite && std::filesystem::exists(label(), ignored));
-    file_->open_path(label(), is_kept ? "r+b" : io_mode() == io_write ? write_mode : "w+b");
+    file_->open_path(label(), is_untouched_ ? "r+b" : io_mode() == io_write ? write_mode : "w+b");
   }
   if (file_->is_ready()) return;
   file_.reset();
@@ -36,6 +35,11 @@ void AUDIO_IO_SAMPLE_FILE::open_file(const std::string& problem, const char* wri
 void AUDIO_IO_SAMPLE_FILE::open() {
   set_interleaved_channels(true);
   AUDIO_IO_BUFFERED::open();
+}
+
+void AUDIO_IO_SAMPLE_FILE::close() {
+  close_file();
+  AUDIO_IO_BUFFERED::close();
 }
 
 void AUDIO_IO_SAMPLE_FILE::close_file() {
@@ -98,9 +102,8 @@ void AUDIO_IO_SAMPLE_FILE::silence_gap() {
 }
 
 void AUDIO_IO_SAMPLE_FILE::write_samples(const unsigned char* source, int frames) {
-  if (keeps_old_ && frames > 0) {
+  if (frames > 0 && std::exchange(is_untouched_, false) && io_mode() == io_write) {
     // By its name: the user may have put the old file into safety meanwhile.
-    keeps_old_ = false;
     file_->open_path(label(), "w+b");
     write_header();
     seek_position();

@@ -14,6 +14,7 @@ class AUDIO_IO_SAMPLE_FILE : public AUDIO_IO_BUFFERED {
   bool finished() const override { return finished_ || !file_ || !file_->is_ready(); }
   std::string file_name() const override { return label(); }
   void open() override;
+  void close() override;
   void flush(bool ended) override;
   void seek_position() override;
   int read_samples(unsigned char* target, int frames) override;
@@ -33,9 +34,9 @@ class AUDIO_IO_SAMPLE_FILE : public AUDIO_IO_BUFFERED {
   void renew_file();
 
   std::unique_ptr<VMR_FILE_IO> file_;
-  int64_t data_start_ = 0;  ///< in bytes
-  int64_t data_end_ = 0;    ///< 0: the samples reach to the end of the file
-  bool keeps_old_ = false;  ///< `file_` is still the old one, which the first sample replaces
+  int64_t data_start_ = 0;     ///< in bytes
+  int64_t data_end_ = 0;       ///< 0: the samples reach to the end of the file
+  bool is_untouched_ = false;  ///< nothing was written: an old file stays as it is
 
  private:
   void silence_gap();

@@ -154,7 +154,7 @@ SNDFILE_INTERFACE::~SNDFILE_INTERFACE() {
 }
 
 void SNDFILE_INTERFACE::open() {
-  keeps_old_ = has_old_file();
+  keeps_old_ = io_mode() == io_write && has_old_file();
   finished_ = false;
   open_file();
   set_interleaved_channels(true);
@@ -182,8 +182,7 @@ void SNDFILE_INTERFACE::open_file() {
   Log(VMR_LOGGER::INFO, "Using libsndfile to open file \"", name, "\"", mode.purpose);
   // The library refuses a format only after it has emptied the file.
   std::error_code error;
-  const bool is_update =
-      io_mode() == io_readwrite && std::filesystem::file_size(name, error) > 0 && !error;
+  const bool is_update = io_mode() == io_readwrite && has_old_file();
   const bool is_pipe = io_mode() != io_read && std::filesystem::is_fifo(name, error);
   const std::string problem =
       "AUDIOIO-SNDFILE: Can't open file \"" + name + "\"" + mode.failed_purpose;

@@ -85,7 +85,6 @@ void WAVEFILE::open() {
   open_file(std::string(kSection) + "Couldn't open file \"" + label() + "\"", "w+b", use_mmap);
   data_start_ = data_end_ = old_data_end_ = 0;
   tail_.clear();
-  is_written_ = false;
   try {
     // An empty file is as good as a new one.
     if (io_mode() == io_read || (io_mode() == io_readwrite && file_->length() > 0))
@@ -106,7 +105,6 @@ void WAVEFILE::open() {
 void WAVEFILE::close() {
   Log(VMR_LOGGER::OBJECTS, "Closing file ", label());
   if (io_mode() != io_read) update_header();
-  close_file();
   AUDIO_IO_SAMPLE_FILE::close();
 }
 
@@ -114,7 +112,6 @@ void WAVEFILE::flush(bool) { update_header(); }
 
 void WAVEFILE::write_samples(const unsigned char* source, int frames) {
   AUDIO_IO_SAMPLE_FILE::write_samples(source, frames);
-  is_written_ = is_written_ || frames > 0;
   if (data_end_ > 0) data_end_ = std::max(data_end_, file_->position());
 }
 
@@ -219,15 +216,14 @@ void WAVEFILE::write_header() {
                              Store<uint16_t>(channels()) + Store<uint32_t>(samples_per_second()) +
                              Store<uint32_t>(bytes_per_second()) + Store<uint16_t>(frame_size()) +
                              Store<uint16_t>(bits()) + "data" + size;
-  is_written_ = !keeps_old_;
-  if (is_written_) file_->write_bytes(header.data(), static_cast<int64_t>(header.size()));
+  if (!is_untouched_) file_->write_bytes(header.data(), static_cast<int64_t>(header.size()));
   data_start_ = static_cast<int64_t>(header.size());
   set_length_in_samples(0);
 }
 
 void WAVEFILE::update_header() {
   AUDIO_IO_SAMPLE_FILE::flush(false);
-  if (!file_->can_seek() || !is_written_) return;
+  if (!file_->can_seek() || is_untouched_) return;
   const int64_t place = file_->position();
   // The header has its place already: it can be completed although the disk is full.
   renew_file();

@@ -44,5 +44,4 @@ class WAVEFILE : public AUDIO_OBJECT<WAVEFILE, AUDIO_IO_SAMPLE_FILE> {
   /// The chunks behind the samples of a file that is updated: they move when the samples grow.
   std::string tail_;
   int64_t old_data_end_ = 0;
-  bool is_written_ = false;  ///< until then, an old file stays as it is
 };
