@@ -15,11 +15,6 @@ const AUDIO_IO_FORKED_CODER::KIND AAC_FORKED_INTERFACE::kKind = {
     input_cmd_,
     output_cmd_};
 
-AAC_FORKED_INTERFACE::AAC_FORKED_INTERFACE(const std::string& file_name)
-    : FORKED_CODER_OBJECT(kKind) {
-  set_label(file_name);
-}
-
 void AAC_FORKED_INTERFACE::adapt_format() {
   if (io_mode() == io_read) {
     set_channels(2);

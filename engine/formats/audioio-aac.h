@@ -7,7 +7,8 @@
 /// AAC streams and MP4 files.
 class AAC_FORKED_INTERFACE : public FORKED_CODER_OBJECT<AAC_FORKED_INTERFACE> {
  public:
-  explicit AAC_FORKED_INTERFACE(const std::string& file_name = "");
+  explicit AAC_FORKED_INTERFACE(const std::string& file_name = "")
+      : FORKED_CODER_OBJECT(kKind, file_name) {}
 
   static void set_aac_input_cmd(const std::string& command) { input_cmd_ = command; }
   static void set_aac_output_cmd(const std::string& command) { output_cmd_ = command; }

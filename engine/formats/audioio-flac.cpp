@@ -13,11 +13,6 @@ const AUDIO_IO_FORKED_CODER::KIND FLAC_FORKED_INTERFACE::kKind = {
     input_cmd_,
     output_cmd_};
 
-FLAC_FORKED_INTERFACE::FLAC_FORKED_INTERFACE(const std::string& file_name)
-    : FORKED_CODER_OBJECT(kKind) {
-  set_label(file_name);
-}
-
 /// The encoder takes at most 24 bits.
 void FLAC_FORKED_INTERFACE::adapt_format() {
   if (bits() > 16) set_integer_format(io_mode() == io_read ? 32 : 24, sample_endianness());

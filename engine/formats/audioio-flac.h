@@ -7,7 +7,8 @@
 /// FLAC files.
 class FLAC_FORKED_INTERFACE : public FORKED_CODER_OBJECT<FLAC_FORKED_INTERFACE> {
  public:
-  explicit FLAC_FORKED_INTERFACE(const std::string& file_name = "");
+  explicit FLAC_FORKED_INTERFACE(const std::string& file_name = "")
+      : FORKED_CODER_OBJECT(kKind, file_name) {}
 
   static void set_flac_input_cmd(const std::string& command) { input_cmd_ = command; }
   static void set_flac_output_cmd(const std::string& command) { output_cmd_ = command; }

@@ -28,7 +28,9 @@ class AUDIO_IO_FORKED_CODER : public AUDIO_IO_BUFFERED {
     const char* encoder = nullptr;  ///< the name that is logged when it starts, if any
   };
 
-  explicit AUDIO_IO_FORKED_CODER(const KIND& kind) : kind_(kind) {}
+  AUDIO_IO_FORKED_CODER(const KIND& kind, const std::string& file_name) : kind_(kind) {
+    set_label(file_name);
+  }
   ~AUDIO_IO_FORKED_CODER() override;
 
   int supported_io_modes() const override { return io_read | io_write; }
@@ -47,8 +49,11 @@ class AUDIO_IO_FORKED_CODER : public AUDIO_IO_BUFFERED {
  protected:
   /// Throws SETUP_ERROR unless there is something to read.
   virtual void examine_input();
-  /// Sets the format that the programs understand.
-  virtual void adapt_format() {}
+  /// Sets the format that the programs understand: 16-bit stereo, unless a class knows better.
+  virtual void adapt_format() {
+    set_channels(2);
+    set_sample_format(sfmt_s16);
+  }
   /// Fills the fields of the command that only this kind has.
   virtual void fill_fields(AUDIO_IO_FORKED_STREAM&) {}
   /// Where a decoder begins that is started for the present position: there or before it.

@@ -12,15 +12,6 @@ const AUDIO_IO_FORKED_CODER::KIND MIKMOD_INTERFACE::kKind = {
     cmd_,
     cmd_};
 
-MIKMOD_INTERFACE::MIKMOD_INTERFACE(const std::string& file_name) : FORKED_CODER_OBJECT(kKind) {
-  set_label(file_name);
-}
-
 std::string MIKMOD_INTERFACE::file_name() const {
   return label() == "mikmod" ? get_parameter(2) : label();
-}
-
-void MIKMOD_INTERFACE::adapt_format() {
-  set_channels(2);
-  set_sample_format(sfmt_s16);
 }

@@ -10,7 +10,8 @@ class MIKMOD_INTERFACE : public FORKED_CODER_OBJECT<MIKMOD_INTERFACE> {
   /// The second is the file's name when the first is "mikmod".
   static constexpr const char* parameter_list = "filename,opt_filename";
 
-  explicit MIKMOD_INTERFACE(const std::string& file_name = "uninitialized");
+  explicit MIKMOD_INTERFACE(const std::string& file_name = "uninitialized")
+      : FORKED_CODER_OBJECT(kKind, file_name) {}
 
   static void set_mikmod_cmd(const std::string& command) { cmd_ = command; }
 
@@ -22,9 +23,6 @@ class MIKMOD_INTERFACE : public FORKED_CODER_OBJECT<MIKMOD_INTERFACE> {
   bool locked_audio_format() const override { return false; }
   void write_samples(const unsigned char*, int) override {}
   std::string file_name() const override;
-
- protected:
-  void adapt_format() override;
 
  private:
   static const KIND kKind;

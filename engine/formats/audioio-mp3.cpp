@@ -16,14 +16,9 @@ const AUDIO_IO_FORKED_CODER::KIND MP3FILE::kKind = {MODULE_LOG("audioio-mp3"),
                                                     output_cmd_,
                                                     "lame"};
 
-MP3FILE::MP3FILE(const std::string& file_name) : FORKED_CODER_OBJECT(kKind) {
-  set_label(file_name);
-  set_parameter(2, "");
-}
-
-void MP3FILE::set_parameter(int param, std::string value) {
-  if (param == 2) value = valid_bitrate(value);
-  FORKED_CODER_OBJECT::set_parameter(param, std::move(value));
+std::string MP3FILE::get_parameter(int param) const {
+  const std::string value = FORKED_CODER_OBJECT::get_parameter(param);
+  return param == 2 ? valid_bitrate(value) : value;
 }
 
 void MP3FILE::examine_input() {

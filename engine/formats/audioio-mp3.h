@@ -13,7 +13,7 @@ class MP3FILE : public FORKED_CODER_OBJECT<MP3FILE> {
   /// The second is the bitrate of a new file, in bits per second.
   static constexpr const char* parameter_list = "label,birate";
 
-  explicit MP3FILE(const std::string& file_name = "");
+  explicit MP3FILE(const std::string& file_name = "") : FORKED_CODER_OBJECT(kKind, file_name) {}
 
   /// "%o" of the decoder is the number of frames to skip, "%B" of the encoder are kbit/s.
   static void set_mp3_input_cmd(const std::string& command) { input_cmd_ = command; }
@@ -24,7 +24,7 @@ class MP3FILE : public FORKED_CODER_OBJECT<MP3FILE> {
     return "Interface for mp3 decoders and encoders that support input/output using standard "
            "streams.";
   }
-  void set_parameter(int param, std::string value) override;
+  std::string get_parameter(int param) const override;
 
  protected:
   void examine_input() override;

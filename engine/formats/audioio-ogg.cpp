@@ -17,15 +17,9 @@ const AUDIO_IO_FORKED_CODER::KIND OGG_VORBIS_INTERFACE::kKind = {
     output_cmd_,
     "vorbize"};
 
-OGG_VORBIS_INTERFACE::OGG_VORBIS_INTERFACE(const std::string& file_name)
-    : FORKED_CODER_OBJECT(kKind) {
-  set_label(file_name);
-  set_parameter(2, "");
-}
-
-void OGG_VORBIS_INTERFACE::set_parameter(int param, std::string value) {
-  if (param == 2) value = valid_bitrate(value);
-  FORKED_CODER_OBJECT::set_parameter(param, std::move(value));
+std::string OGG_VORBIS_INTERFACE::get_parameter(int param) const {
+  const std::string value = FORKED_CODER_OBJECT::get_parameter(param);
+  return param == 2 ? valid_bitrate(value) : value;
 }
 
 void OGG_VORBIS_INTERFACE::adapt_format() {

@@ -10,7 +10,8 @@ class OGG_VORBIS_INTERFACE : public FORKED_CODER_OBJECT<OGG_VORBIS_INTERFACE> {
   /// The second is the bitrate of a new file, in bits per second.
   static constexpr const char* parameter_list = "label,bitrate";
 
-  explicit OGG_VORBIS_INTERFACE(const std::string& file_name = "");
+  explicit OGG_VORBIS_INTERFACE(const std::string& file_name = "")
+      : FORKED_CODER_OBJECT(kKind, file_name) {}
 
   /// "%B" of the encoder are kbit/s.
   static void set_ogg_input_cmd(const std::string& command) { input_cmd_ = command; }
@@ -20,7 +21,7 @@ class OGG_VORBIS_INTERFACE : public FORKED_CODER_OBJECT<OGG_VORBIS_INTERFACE> {
   std::string description() const override {
     return "Interface for Ogg Vorbis decoders and encoders using UNIX pipe i/o.";
   }
-  void set_parameter(int param, std::string value) override;
+  std::string get_parameter(int param) const override;
 
  protected:
   void adapt_format() override;

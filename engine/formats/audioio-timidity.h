@@ -7,7 +7,8 @@
 /// MIDI files, turned into sound by an outside program at the chain setup's rate.
 class TIMIDITY_INTERFACE : public FORKED_CODER_OBJECT<TIMIDITY_INTERFACE> {
  public:
-  explicit TIMIDITY_INTERFACE(const std::string& file_name = "uninitialized");
+  explicit TIMIDITY_INTERFACE(const std::string& file_name = "uninitialized")
+      : FORKED_CODER_OBJECT(kKind, file_name) {}
 
   static void set_timidity_cmd(const std::string& command) { cmd_ = command; }
 
@@ -18,9 +19,6 @@ class TIMIDITY_INTERFACE : public FORKED_CODER_OBJECT<TIMIDITY_INTERFACE> {
   int supported_io_modes() const override { return io_read; }
   bool locked_audio_format() const override { return false; }
   void write_samples(const unsigned char*, int) override {}
-
- protected:
-  void adapt_format() override;
 
  private:
   static const KIND kKind;
