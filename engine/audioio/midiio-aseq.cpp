@@ -25,28 +25,8 @@ bool IsWanted(const snd_seq_event_t& event) {
 
 }  // namespace
 
-MIDI_IO_ASEQ::MIDI_IO_ASEQ(std::string device_name)
-    : MIDI_IO("alsaseq"), device_name_(std::move(device_name)) {}
-
 MIDI_IO_ASEQ::~MIDI_IO_ASEQ() {
   if (is_open()) MIDI_IO_ASEQ::close();
-}
-
-void MIDI_IO_ASEQ::set_parameter(int param, std::string value) {
-  if (param == 2)
-    device_name_ = std::move(value);
-  else
-    MIDI_IO::set_parameter(param, std::move(value));
-}
-
-std::string MIDI_IO_ASEQ::get_parameter(int param) const {
-  return param == 2 ? device_name_ : MIDI_IO::get_parameter(param);
-}
-
-MIDI_IO_ASEQ* MIDI_IO_ASEQ::clone() const {
-  auto* const copy = new MIDI_IO_ASEQ(device_name_);
-  copy->copy_settings(*this);
-  return copy;
 }
 
 void MIDI_IO_ASEQ::open() {
@@ -66,8 +46,8 @@ void MIDI_IO_ASEQ::open() {
   }
   snd_midi_event_no_status(parser_, 1);  // each message whole, without running status
   snd_seq_addr_t peer;
-  if (!device_name_.empty() &&
-      snd_seq_parse_address(sequencer_, &peer, device_name_.c_str()) == 0) {
+  if (!device_name().empty() &&
+      snd_seq_parse_address(sequencer_, &peer, device_name().c_str()) == 0) {
     if (reads) snd_seq_connect_from(sequencer_, port_, peer.client, peer.port);
     if (writes) snd_seq_connect_to(sequencer_, port_, peer.client, peer.port);
   }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "audioio/midiio.h"
@@ -10,15 +11,11 @@
 /// such as "64:0" or "Keyboard"; others can be connected from outside.
 class MIDI_IO_ASEQ : public MIDI_IO {
  public:
-  explicit MIDI_IO_ASEQ(std::string device_name = "");
+  explicit MIDI_IO_ASEQ(std::string device_name = "")
+      : MIDI_IO("alsaseq", std::move(device_name)) {}
   ~MIDI_IO_ASEQ() override;
 
   std::string name() const override { return "ALSA Sequencer MIDI"; }
-  std::string parameter_names() const override { return "label,device_name"; }
-  void set_parameter(int param, std::string value) override;
-  std::string get_parameter(int param) const override;
-  /// The copy is closed.
-  MIDI_IO_ASEQ* clone() const override;
   MIDI_IO_ASEQ* new_instance() const override { return new MIDI_IO_ASEQ(); }
 
   bool supports_nonblocking_mode() const override { return true; }
@@ -38,7 +35,6 @@ class MIDI_IO_ASEQ : public MIDI_IO {
   /// after an error.
   int receive();
 
-  std::string device_name_;
   struct _snd_seq* sequencer_ = nullptr;
   struct snd_midi_event* parser_ = nullptr;
   int port_ = -1;

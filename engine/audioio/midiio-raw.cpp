@@ -10,36 +10,16 @@
 
 constexpr MODULE_LOG Log("midiio-raw");
 
-MIDI_IO_RAW::MIDI_IO_RAW(std::string device_name)
-    : MIDI_IO("rawmidi"), device_name_(std::move(device_name)) {}
-
 MIDI_IO_RAW::~MIDI_IO_RAW() {
   if (is_open()) MIDI_IO_RAW::close();
-}
-
-void MIDI_IO_RAW::set_parameter(int param, std::string value) {
-  if (param == 2)
-    device_name_ = std::move(value);
-  else
-    MIDI_IO::set_parameter(param, std::move(value));
-}
-
-std::string MIDI_IO_RAW::get_parameter(int param) const {
-  return param == 2 ? device_name_ : MIDI_IO::get_parameter(param);
-}
-
-MIDI_IO_RAW* MIDI_IO_RAW::clone() const {
-  auto* const copy = new MIDI_IO_RAW(device_name_);
-  copy->copy_settings(*this);
-  return copy;
 }
 
 void MIDI_IO_RAW::open() {
   int flags = O_CLOEXEC | O_NOCTTY;
   flags |= io_mode() == io_read ? O_RDONLY : io_mode() == io_write ? O_WRONLY : O_RDWR;
   if (nonblocking_mode()) flags |= O_NONBLOCK;
-  Log(VMR_LOGGER::SYSTEM, "Opening midi device \"", device_name_, "\".");
-  descriptor_ = ::open(device_name_.c_str(), flags);
+  Log(VMR_LOGGER::SYSTEM, "Opening midi device \"", device_name(), "\".");
+  descriptor_ = ::open(device_name().c_str(), flags);
   set_open(descriptor_ >= 0);
   finished_ = false;
 }

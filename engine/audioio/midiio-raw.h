@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <utility>
 
 #include "audioio/midiio.h"
 #include "basics/relaxed.h"
@@ -8,15 +9,10 @@
 /// A MIDI device file, or anything else that gives or takes bytes; parameter 2 is its name.
 class MIDI_IO_RAW : public MIDI_IO {
  public:
-  explicit MIDI_IO_RAW(std::string device_name = "");
+  explicit MIDI_IO_RAW(std::string device_name = "") : MIDI_IO("rawmidi", std::move(device_name)) {}
   ~MIDI_IO_RAW() override;
 
   std::string name() const override { return "Raw MIDI"; }
-  std::string parameter_names() const override { return "label,device_name"; }
-  void set_parameter(int param, std::string value) override;
-  std::string get_parameter(int param) const override;
-  /// The copy is closed.
-  MIDI_IO_RAW* clone() const override;
   MIDI_IO_RAW* new_instance() const override { return new MIDI_IO_RAW(); }
 
   bool supports_nonblocking_mode() const override { return true; }
@@ -29,7 +25,6 @@ class MIDI_IO_RAW : public MIDI_IO {
   bool finished() const override { return finished_; }
 
  private:
-  std::string device_name_;
   int descriptor_ = -1;
   Relaxed<bool> finished_ = false;
 };

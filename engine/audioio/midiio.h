@@ -5,18 +5,28 @@
 
 #include "base/vmr-object.h"
 
-/// Base of the MIDI devices: streams of bytes. Parameter 1 is the label. Opened and closed by the
-/// control thread, read by the MIDI server's thread.
+/// Base of the MIDI devices: streams of bytes. Opened and closed by the control thread, read by the
+/// MIDI server's thread.
 class MIDI_IO : public DYNAMIC_OBJECT<std::string> {
  public:
   enum : int { io_read = 1, io_write = 2, io_readwrite = 4 };
 
-  std::string parameter_names() const override { return "label"; }
+  std::string parameter_names() const override { return "label,device_name"; }
   void set_parameter(int param, std::string value) override {
-    if (param == 1) label_ = std::move(value);
+    if (param == 1 || param == 2) (param == 1 ? label_ : device_name_) = std::move(value);
   }
-  std::string get_parameter(int param) const override { return param == 1 ? label_ : ""; }
-  MIDI_IO* clone() const override = 0;
+  std::string get_parameter(int param) const override {
+    return param == 1 ? label_ : param == 2 ? device_name_ : "";
+  }
+  /// The copy is closed.
+  MIDI_IO* clone() const override {
+    MIDI_IO* copy = new_instance();
+    copy->label_ = label_;
+    copy->device_name_ = device_name_;
+    copy->io_mode_ = io_mode_;
+    copy->nonblocking_ = nonblocking_;
+    return copy;
+  }
   MIDI_IO* new_instance() const override = 0;
 
   virtual int supported_io_modes() const { return io_read | io_write | io_readwrite; }
@@ -47,17 +57,13 @@ class MIDI_IO : public DYNAMIC_OBJECT<std::string> {
   void set_io_mode(int mode) { io_mode_ = mode; }
 
  protected:
-  explicit MIDI_IO(std::string label) : label_(std::move(label)) {}
+  MIDI_IO(std::string label, std::string device_name)
+      : label_(std::move(label)), device_name_(std::move(device_name)) {}
+  const std::string& device_name() const { return device_name_; }
   void set_open(bool open) { open_ = open; }
-  /// For copies, which begin closed.
-  void copy_settings(const MIDI_IO& other) {
-    label_ = other.label_;
-    io_mode_ = other.io_mode_;
-    nonblocking_ = other.nonblocking_;
-  }
 
  private:
-  std::string label_;
+  std::string label_, device_name_;
   int io_mode_ = io_read;
   bool nonblocking_ = false;
   bool open_ = false;
