@@ -9,11 +9,6 @@ void Copy(const SAMPLE_BUFFER& source, SAMPLE_BUFFER& target) {
 
 }  // namespace
 
-void AUDIO_STAMP::set_id(int id) {
-  id_ = id;
-  id_set_ = true;
-}
-
 void AUDIO_STAMP::store_stamp(const SAMPLE_BUFFER* source) { Copy(*source, *stamp_); }
 void AUDIO_STAMP::fetch_stamp(SAMPLE_BUFFER* target) const { Copy(*stamp_, *target); }
 
@@ -29,11 +24,6 @@ void AUDIO_STAMP_SERVER::fetch_stamp(int id, SAMPLE_BUFFER* target) const {
     Copy(*stamp, *target);
   else
     target->silence();
-}
-
-void AUDIO_STAMP_CLIENT::set_id(int id) {
-  id_ = id;
-  id_set_ = true;
 }
 
 void AUDIO_STAMP_CLIENT::fetch_stamp(SAMPLE_BUFFER* target) const {

@@ -15,8 +15,7 @@ class AUDIO_STAMP {
   AUDIO_STAMP& operator=(const AUDIO_STAMP&) = delete;
 
   int id() const { return id_; }
-  void set_id(int id);
-  bool id_is_set() const { return id_set_; }
+  void set_id(int id) { id_ = id; }
 
   void store_stamp(const SAMPLE_BUFFER* source);
   /// The target takes the stamp's length and channel count; both are 0 before the first one.
@@ -32,7 +31,6 @@ class AUDIO_STAMP {
   /// Owned here alone; the servers only look whether it is still there.
   const std::shared_ptr<SAMPLE_BUFFER> stamp_ = std::make_shared<SAMPLE_BUFFER>();
   int id_ = 0;
-  bool id_set_ = false;
 };
 
 /// A chain setup's stamps by their ids.
@@ -52,8 +50,7 @@ class AUDIO_STAMP_SERVER {
 class AUDIO_STAMP_CLIENT {
  public:
   int id() const { return id_; }
-  void set_id(int id);
-  bool id_is_set() const { return id_set_; }
+  void set_id(int id) { id_ = id; }
 
   void register_server(AUDIO_STAMP_SERVER* server) { server_ = server; }
   /// Silences the target when there is no server or no such stamp.
@@ -61,6 +58,5 @@ class AUDIO_STAMP_CLIENT {
 
  private:
   int id_ = 0;
-  bool id_set_ = false;
   AUDIO_STAMP_SERVER* server_ = nullptr;
 };

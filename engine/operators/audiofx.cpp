@@ -1,7 +1,5 @@
 #include "operators/audiofx.h"
 
-#include <vector>
-
 #include "base/dbc.h"
 #include "base/hxu_utils.h"
 #include "base/vmr-logger.h"
@@ -10,6 +8,18 @@ namespace {
 constexpr char kUnit[] = "audiofx";
 constexpr MODULE_LOG Log(kUnit);
 }  // namespace
+
+double average_level(const SAMPLE_BUFFER& buffer, bool rms) {
+  const double count = double{1} * buffer.number_of_channels() * buffer.length_in_samples();
+  if (count == 0) return 0;
+  double sum = 0;
+  for (int c = 0; c < buffer.number_of_channels(); ++c) {
+    const std::span<const float> samples(buffer.buffer[c].get(), buffer.length_in_samples());
+    sum += rms ? sum_samples(samples, [](double sample) { return sample * sample; })
+               : sum_samples(samples, [](double sample) { return std::fabs(sample); });
+  }
+  return rms ? std::sqrt(sum / count) : sum / count;
+}
 
 void EFFECT_BASE::init(SAMPLE_BUFFER* sbuf) {
   Log(VMR_LOGGER::OBJECTS, "(audiofx) Init w/ samplerate ", samples_per_second(), " for object ",

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 #include <span>
+#include <vector>
 
 #include "base/samplebuffer.h"
 #include "base/vmr-audio-position.h"
@@ -28,6 +29,9 @@ double sum_samples(std::span<const float> samples, VALUE value) {
   for (size_t n = whole; n < samples.size(); ++n) parts[0] += value(samples[n]);
   return std::accumulate(std::begin(parts), std::end(parts), 0.0);
 }
+
+/// The mean of all absolute values or, with `rms`, the root of the mean square; 0 without samples.
+double average_level(const SAMPLE_BUFFER& buffer, bool rms);
 
 /// Base of the effects: a chain operator with a sample rate and a channel count.
 ///
@@ -53,6 +57,12 @@ class EFFECT_BASE : public CHAIN_OPERATOR, public VMR_SAMPLERATE_AWARE {
   void bind(SAMPLE_BUFFER* sbuf) {
     sbuf_repp = sbuf;
     set_channels(sbuf->number_of_channels());
+  }
+  /// The same for an effect that remembers something of each channel.
+  template <typename CHANNEL>
+  void bind(SAMPLE_BUFFER* sbuf, std::vector<CHANNEL>& memory) {
+    bind(sbuf);
+    memory.resize(channels_);
   }
   /// The channels that the buffer has both now and since init().
   int bound_channels() const { return std::min(channels_, sbuf_repp->number_of_channels()); }

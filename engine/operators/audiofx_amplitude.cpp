@@ -114,12 +114,6 @@ std::span<const PARAMETER<EFFECT_NOISEGATE>> EFFECT_NOISEGATE::parameters() {
   return table;
 }
 
-void EFFECT_NOISEGATE::init(SAMPLE_BUFFER* sbuf) {
-  bind(sbuf);
-  set_samples_per_second(samples_per_second());
-  channels_.resize(channels());
-}
-
 void EFFECT_NOISEGATE::process() {
   constexpr int kLevel = VMR_LOGGER::OBJECTS;
   for (int c = 0; c < bound_channels(); ++c) {
@@ -187,12 +181,6 @@ std::span<const PARAMETER<EFFECT_COMPRESS>> EFFECT_COMPRESS::parameters() {
                               PARAMETER_RANGE{.default_value = 30, .lower = 0, .upper = 100}),
   };
   return table;
-}
-
-void EFFECT_COMPRESS::init(SAMPLE_BUFFER* sbuf) {
-  bind(sbuf);
-  set_samples_per_second(samples_per_second());
-  channels_.resize(channels());
 }
 
 void EFFECT_COMPRESS::process() {

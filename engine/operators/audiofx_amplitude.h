@@ -103,7 +103,7 @@ class EFFECT_NOISEGATE : public PARAMETERS<EFFECT_NOISEGATE, EFFECT_AMPLITUDE> {
 
   std::string name() const override { return "Noisegate"; }
   std::string description() const override { return "Noise gate with attack and release."; }
-  void init(SAMPLE_BUFFER* sbuf) override;
+  void init(SAMPLE_BUFFER* sbuf) override { bind(sbuf, channels_); }
   void process() override;
 
  private:
@@ -127,7 +127,7 @@ class EFFECT_COMPRESS : public PARAMETERS<EFFECT_COMPRESS, EFFECT_AMPLITUDE> {
   static std::span<const PARAMETER<EFFECT_COMPRESS>> parameters();
 
   std::string name() const override { return "Compressor"; }
-  void init(SAMPLE_BUFFER* sbuf) override;
+  void init(SAMPLE_BUFFER* sbuf) override { bind(sbuf, channels_); }
   void process() override;
 
  private:

@@ -70,8 +70,7 @@ void EFFECT_VOLUME_BUCKETS::reset_statistics() {
 
 void EFFECT_VOLUME_BUCKETS::init(SAMPLE_BUFFER* sbuf) {
   const std::lock_guard guard(lock_);
-  bind(sbuf);
-  channels_.resize(channels());
+  bind(sbuf, channels_);
 }
 
 void EFFECT_VOLUME_BUCKETS::process() {
@@ -198,11 +197,6 @@ void EFFECT_DCFIND::describe_parameter(int param, PARAMETER_INFO* info) const {
   *info = {};
   info->description = hxu_get_argument(param, parameter_names());
   info->output = true;
-}
-
-void EFFECT_DCFIND::init(SAMPLE_BUFFER* sbuf) {
-  bind(sbuf);
-  channels_.resize(channels());
 }
 
 void EFFECT_DCFIND::process() {

@@ -90,7 +90,7 @@ class EFFECT_DCFIND : public EFFECT_ANALYSIS {
   EFFECT_DCFIND* clone() const override { return new EFFECT_DCFIND(*this); }
   EFFECT_DCFIND* new_instance() const override { return new EFFECT_DCFIND(); }
 
-  void init(SAMPLE_BUFFER* sbuf) override;
+  void init(SAMPLE_BUFFER* sbuf) override { bind(sbuf, channels_); }
   void process() override;
   std::string status() override;
 

@@ -111,11 +111,6 @@ void ADVANCED_COMPRESSOR::set_release_time(float seconds) {
   state_.release_coef = std::clamp(1 / (samples_per_second() * state_.release_time), 0.0, 1.0);
 }
 
-void ADVANCED_COMPRESSOR::init(SAMPLE_BUFFER* sbuf) {
-  bind(sbuf);
-  set_samples_per_second(samples_per_second());
-}
-
 /// Moves the slow gain after the highest level of all smoothers.
 inline void ADVANCED_COMPRESSOR::follow_level(STATE& state, double highest) {
   double desired = state.target_level / std::sqrt(highest);

@@ -19,7 +19,7 @@ class ADVANCED_COMPRESSOR : public PARAMETERS<ADVANCED_COMPRESSOR, EFFECT_AMPLIT
   static std::span<const PARAMETER<ADVANCED_COMPRESSOR>> parameters();
 
   std::string name() const override { return "Advanced compressor"; }
-  void init(SAMPLE_BUFFER* sbuf) override;
+  void init(SAMPLE_BUFFER* sbuf) override { bind(sbuf); }
   void process() override;
   int output_channels(int) const override { return 2; }
 

@@ -87,11 +87,6 @@ FILTER_SECTION::FILTER_SECTION(double frequency, double damping, double gain, co
   low_to_low_ = 2 * low_of[2] - 1;
 }
 
-void EFFECT_BW_FILTER::init(SAMPLE_BUFFER* sbuf) {
-  bind(sbuf);
-  channels_.resize(channels());
-}
-
 void EFFECT_BW_FILTER::process() {
   Run(*sbuf_repp, channels_, [section = section_](FILTER_SECTION::CHANNEL& c, float x) {
     return flush_tiny(section.run(c, x));
@@ -141,8 +136,7 @@ void EFFECT_BANDREJECT::design() {
 }
 
 void DELAY_FILTER::init(SAMPLE_BUFFER* sbuf) {
-  bind(sbuf);
-  lines_.resize(channels());
+  bind(sbuf, lines_);
   reserve(delay_);
 }
 
@@ -260,11 +254,6 @@ std::span<const PARAMETER<EFFECT_RESONANT_LOWPASS>> EFFECT_RESONANT_LOWPASS::par
   return table;
 }
 
-void EFFECT_RESONANT_LOWPASS::init(SAMPLE_BUFFER* sbuf) {
-  bind(sbuf);
-  channels_.resize(channels());
-}
-
 void EFFECT_RESONANT_LOWPASS::design() {
   static constexpr double kButterworth[] = {0.765367, 1.847759};
   if (cutoff_ == 0) cutoff_ = 0.1f;
@@ -284,11 +273,6 @@ std::span<const PARAMETER<EFFECT_LOWPASS_SIMPLE>> EFFECT_LOWPASS_SIMPLE::paramet
   using E = EFFECT_LOWPASS_SIMPLE;
   static constexpr PARAMETER<E> table[] = {plain<&E::cutoff_, &E::design>("cutoff-freq")};
   return table;
-}
-
-void EFFECT_LOWPASS_SIMPLE::init(SAMPLE_BUFFER* sbuf) {
-  bind(sbuf);
-  previous_.resize(channels());
 }
 
 void EFFECT_LOWPASS_SIMPLE::design() {
@@ -312,11 +296,6 @@ std::span<const PARAMETER<EFFECT_RC_LOWPASS_FILTER>> EFFECT_RC_LOWPASS_FILTER::p
       plain<&E::resonance_>("resonance"),
   };
   return table;
-}
-
-void EFFECT_RC_LOWPASS_FILTER::init(SAMPLE_BUFFER* sbuf) {
-  sbuf_repp = sbuf;
-  channels_.resize(sbuf->number_of_channels());
 }
 
 void EFFECT_RC_LOWPASS_FILTER::process() {

@@ -50,7 +50,7 @@ class FILTER_SECTION {
 /// One section.
 class EFFECT_BW_FILTER : public EFFECT_FILTER {
  public:
-  void init(SAMPLE_BUFFER* sbuf) override;
+  void init(SAMPLE_BUFFER* sbuf) override { bind(sbuf, channels_); }
   void process() override;
 
  protected:
@@ -215,7 +215,7 @@ class EFFECT_RESONANT_LOWPASS : public PARAMETERS<EFFECT_RESONANT_LOWPASS, EFFEC
   }
   static std::span<const PARAMETER<EFFECT_RESONANT_LOWPASS>> parameters();
   std::string name() const override { return "Resonant lowpass filter"; }
-  void init(SAMPLE_BUFFER* sbuf) override;
+  void init(SAMPLE_BUFFER* sbuf) override { bind(sbuf, channels_); }
   void process() override;
 
  private:
@@ -235,7 +235,7 @@ class EFFECT_LOWPASS_SIMPLE : public PARAMETERS<EFFECT_LOWPASS_SIMPLE, EFFECT_FI
   explicit EFFECT_LOWPASS_SIMPLE(float cutoff = 1000) { set_parameters({cutoff}); }
   static std::span<const PARAMETER<EFFECT_LOWPASS_SIMPLE>> parameters();
   std::string name() const override { return "Simple lowpass filter"; }
-  void init(SAMPLE_BUFFER* sbuf) override;
+  void init(SAMPLE_BUFFER* sbuf) override { bind(sbuf, previous_); }
   void process() override;
 
  private:
@@ -254,7 +254,7 @@ class EFFECT_RC_LOWPASS_FILTER : public PARAMETERS<EFFECT_RC_LOWPASS_FILTER, EFF
   }
   static std::span<const PARAMETER<EFFECT_RC_LOWPASS_FILTER>> parameters();
   std::string name() const override { return "RC-lowpass filter"; }
-  void init(SAMPLE_BUFFER* sbuf) override;
+  void init(SAMPLE_BUFFER* sbuf) override { bind(sbuf, channels_); }
   void process() override;
 
  private:

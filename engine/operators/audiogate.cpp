@@ -1,7 +1,5 @@
 #include "operators/audiogate.h"
 
-#include <cmath>
-
 #include "base/vmr-logger.h"
 #include "operators/audiofx.h"
 
@@ -46,17 +44,8 @@ std::span<const PARAMETER<THRESHOLD_GATE>> THRESHOLD_GATE::parameters() {
 }
 
 void THRESHOLD_GATE::analyze_buffer(SAMPLE_BUFFER* sbuf) {
-  const double count = double{1} * sbuf->number_of_channels() * sbuf->length_in_samples();
-  if (closed_ || count == 0) return;
-
-  double sum = 0;
-  for (int c = 0; c < sbuf->number_of_channels(); ++c) {
-    const std::span<const float> samples(sbuf->buffer[c].get(), sbuf->length_in_samples());
-    sum += rms_ ? sum_samples(samples, [](double sample) { return sample * sample; })
-                : sum_samples(samples, [](double sample) { return std::fabs(sample); });
-  }
-  const float level = rms_ ? std::sqrt(sum / count) : sum / count;
-
+  if (closed_ || sbuf->number_of_channels() == 0 || sbuf->length_in_samples() == 0) return;
+  const float level = average_level(*sbuf, rms_);
   const char* change = nullptr;
   if (!opened_ && level > open_level_) {
     opened_ = true;

@@ -1,7 +1,5 @@
 #include "operators/volume-analyze-controller.h"
 
-#include <cmath>
-
 #include "operators/audiofx.h"
 
 std::span<const PARAMETER<VOLUME_ANALYZE_CONTROLLER>> VOLUME_ANALYZE_CONTROLLER::parameters() {
@@ -22,14 +20,5 @@ void VOLUME_ANALYZE_CONTROLLER::init() {
 
 double VOLUME_ANALYZE_CONTROLLER::value() {
   fetch_stamp(&stamp_);
-  const double count =
-      static_cast<double>(stamp_.number_of_channels()) * stamp_.length_in_samples();
-  if (count == 0) return 0;
-  double sum = 0;
-  for (int channel = 0; channel < stamp_.number_of_channels(); ++channel) {
-    const std::span<const float> samples(stamp_.buffer[channel].get(), stamp_.length_in_samples());
-    sum += rms_toggle_ != 0 ? sum_samples(samples, [](double sample) { return sample * sample; })
-                            : sum_samples(samples, [](double sample) { return std::fabs(sample); });
-  }
-  return rms_toggle_ != 0 ? std::sqrt(sum / count) : sum / count;
+  return average_level(stamp_, rms_toggle_ != 0);
 }
