@@ -11,9 +11,3 @@ FILE_PRESET::FILE_PRESET(const std::string& filename) : preset_file_(filename) {
 }
 
 std::string FILE_PRESET::option() const { return "-pf:" + vmr_option_argument(preset_file_); }
-
-FILE_PRESET* FILE_PRESET::clone() const {
-  auto copy = std::make_unique<FILE_PRESET>(preset_file_);
-  copy_parameters_to(*copy);
-  return copy.release();
-}

@@ -23,9 +23,3 @@ GLOBAL_PRESET::GLOBAL_PRESET(const std::string& name) : lookup_name_(name) {
 }
 
 std::string GLOBAL_PRESET::option() const { return "-pn:" + vmr_option_argument(lookup_name_); }
-
-GLOBAL_PRESET* GLOBAL_PRESET::clone() const {
-  auto copy = std::make_unique<GLOBAL_PRESET>(lookup_name_);
-  copy_parameters_to(*copy);
-  return copy.release();
-}

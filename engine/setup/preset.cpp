@@ -204,14 +204,10 @@ void PRESET::glide_parameter(int param, float value) {
 }
 
 PRESET* PRESET::clone() const {
-  auto copy = std::make_unique<PRESET>(definition_);
-  copy_parameters_to(*copy);
-  return copy.release();
-}
-
-void PRESET::copy_parameters_to(PRESET& copy) const {
-  const int count = std::min(number_of_params(), copy.number_of_params());
-  for (int n = 1; n <= count; ++n) copy.set_parameter(n, get_parameter(n));
+  PRESET* copy = new_instance();
+  const int count = std::min(number_of_params(), copy->number_of_params());
+  for (int n = 1; n <= count; ++n) copy->set_parameter(n, get_parameter(n));
+  return copy;
 }
 
 void PRESET::seek_controllers(int64_t position) {

@@ -63,10 +63,6 @@ class PRESET : public CHAIN_OPERATOR, public VMR_SAMPLERATE_AWARE {
   int output_channels(int input_channels) const override;
   void set_samples_per_second(int rate) override;
 
- protected:
-  /// Sets the parameters of `copy` as they are here.
-  void copy_parameters_to(PRESET& copy) const;
-
  private:
   /// A parameter of an inner operator or controller that follows one of the preset's.
   struct Slave {
@@ -100,7 +96,6 @@ class GLOBAL_PRESET : public PRESET {
   explicit GLOBAL_PRESET(const std::string& name);
 
   std::string option() const override;
-  GLOBAL_PRESET* clone() const override;
   GLOBAL_PRESET* new_instance() const override { return new GLOBAL_PRESET(lookup_name_); }
 
  private:
@@ -114,7 +109,6 @@ class FILE_PRESET : public PRESET {
 
   const std::string& filename() const { return preset_file_; }
   std::string option() const override;
-  FILE_PRESET* clone() const override;
   FILE_PRESET* new_instance() const override { return new FILE_PRESET(preset_file_); }
 
  private:
@@ -128,7 +122,6 @@ class MISSING_OPERATOR : public PRESET {
   explicit MISSING_OPERATOR(const std::string& option);
 
   std::string option() const override { return option_; }
-  MISSING_OPERATOR* clone() const override { return new_instance(); }
   MISSING_OPERATOR* new_instance() const override { return new MISSING_OPERATOR(option_); }
 
  private:

@@ -24,12 +24,16 @@ namespace {
 constexpr char kUnit[] = "vmr-object-factory";
 constexpr MODULE_LOG Log(kUnit);
 
-/// Never freed: objects that live to the program's end may use a plug-in or a prototype.
-template <typename Map>
-Map& Filled(void (*fill)(Map&)) {
-  auto map = std::make_unique<Map>();
-  fill(*map);
-  return *map.release();
+/// Filled at the first call and never freed: objects that live to the program's end may use a
+/// plug-in or a prototype.
+template <auto fill, typename Map = VMR_OBJECT_MAP>
+Map& Filled() {
+  static Map& map = []() -> Map& {
+    auto made = std::make_unique<Map>();
+    fill(*made);
+    return *made.release();
+  }();
+  return map;
 }
 
 template <typename T>
@@ -98,45 +102,14 @@ bool IsOption(const std::string& argu) {
 
 namespace VMR_OBJECT_FACTORY {
 
-VMR_OBJECT_MAP& audio_io_rt_map() {
-  static VMR_OBJECT_MAP& map = Filled(register_audio_io_rt_objects);
-  return map;
-}
-
-VMR_OBJECT_MAP& audio_io_nonrt_map() {
-  static VMR_OBJECT_MAP& map = Filled(register_audio_io_nonrt_objects);
-  return map;
-}
-
-VMR_OBJECT_MAP& midi_device_map() {
-  static VMR_OBJECT_MAP& map = Filled(register_midi_device_objects);
-  return map;
-}
-
-VMR_OBJECT_MAP& chain_operator_map() {
-  static VMR_OBJECT_MAP& map = Filled(register_chain_operator_objects);
-  return map;
-}
-
-VMR_OBJECT_MAP& controller_map() {
-  static VMR_OBJECT_MAP& map = Filled(register_controller_objects);
-  return map;
-}
-
-VMR_PRESET_MAP& preset_map() {
-  static VMR_PRESET_MAP& map = Filled(register_preset_objects);
-  return map;
-}
-
-VMR_OBJECT_MAP& ladspa_plugin_map() {
-  static VMR_OBJECT_MAP& map = Filled(register_ladspa_plugin_objects);
-  return map;
-}
-
-VMR_OBJECT_MAP& ladspa_plugin_id_map() {
-  static VMR_OBJECT_MAP& map = Filled(register_ladspa_plugin_id_objects);
-  return map;
-}
+VMR_OBJECT_MAP& audio_io_rt_map() { return Filled<register_audio_io_rt_objects>(); }
+VMR_OBJECT_MAP& audio_io_nonrt_map() { return Filled<register_audio_io_nonrt_objects>(); }
+VMR_OBJECT_MAP& midi_device_map() { return Filled<register_midi_device_objects>(); }
+VMR_OBJECT_MAP& chain_operator_map() { return Filled<register_chain_operator_objects>(); }
+VMR_OBJECT_MAP& controller_map() { return Filled<register_controller_objects>(); }
+VMR_PRESET_MAP& preset_map() { return Filled<register_preset_objects, VMR_PRESET_MAP>(); }
+VMR_OBJECT_MAP& ladspa_plugin_map() { return Filled<register_ladspa_plugin_objects>(); }
+VMR_OBJECT_MAP& ladspa_plugin_id_map() { return Filled<register_ladspa_plugin_id_objects>(); }
 
 std::unique_ptr<AUDIO_IO> create_audio_object(const std::string& arg) {
   DBC_REQUIRE(!arg.empty(), "arg.empty() != true");

@@ -172,7 +172,7 @@ TEST_F(PresetFiles, TheUsersPresetsGoBeforeTheInstalledOnes) {
   EXPECT_EQ(mine.name(), "hall");
   EXPECT_EQ(mine.description(), "Mine");
   mine.set_parameter(1, 40);
-  const std::unique_ptr<GLOBAL_PRESET> copy(mine.clone());
+  const std::unique_ptr<PRESET> copy(mine.clone());
   EXPECT_EQ(copy->name(), "hall");
   EXPECT_EQ(copy->get_parameter(1), 40);
 
@@ -191,8 +191,8 @@ TEST_F(PresetFiles, AFileOfItsOwnHoldsOnePreset) {
   FILE_PRESET preset(directory_.write("file", "zeta = -ea:1\nalpha = -ea:%1 \\\n -ppd:50\n"));
   EXPECT_EQ(preset.name(), "alpha");
   EXPECT_EQ(Process(preset)[0], (Levels{0.5f, 0.5f}));
-  const std::unique_ptr<FILE_PRESET> copy(preset.clone());
-  EXPECT_EQ(copy->filename(), preset.filename());
+  const std::unique_ptr<PRESET> copy(preset.clone());
+  EXPECT_EQ(copy->option(), preset.option());
 
   FILE_PRESET missing(directory_.path("missing"));
   EXPECT_EQ(missing.name(), "empty");
