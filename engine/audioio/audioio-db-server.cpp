@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
@@ -12,6 +11,7 @@
 
 #include "audioio/audioio.h"
 #include "base/dbc.h"
+#include "base/hxu_realtime.h"
 #include "base/hxu_utils.h"
 #include "base/vmr-error.h"
 #include "base/vmr-logger.h"
@@ -278,10 +278,7 @@ bool AUDIO_IO_DB_SERVER::serve_clients(bool outputs_only) {
 }
 
 void AUDIO_IO_DB_SERVER::run() {
-  sigset_t signals;
-  sigemptyset(&signals);
-  sigaddset(&signals, SIGINT);
-  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+  hxu_leave_interrupts();
   Log(VMR_LOGGER::SYSTEM, "Hey, in the I/O loop!");
 
   std::unique_lock lock(mutex_);

@@ -2,7 +2,6 @@
 
 #include <poll.h>
 #include <sched.h>
-#include <signal.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -124,10 +123,7 @@ void MIDI_SERVER::send_midi_bytes(int device, const unsigned char* data, int byt
 // The input thread.
 
 void MIDI_SERVER::run() {
-  sigset_t signals;
-  sigemptyset(&signals);
-  sigaddset(&signals, SIGINT);
-  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+  hxu_leave_interrupts();
   if (raised_priority_) {
     if (hxu_set_current_thread_scheduling(SCHED_FIFO, priority_) != 0)
       Log(VMR_LOGGER::SYSTEM, "Unable to change scheduling policy!");

@@ -5,6 +5,7 @@
 #include <sys/mman.h>
 #include <sys/time.h>
 
+#include <csignal>
 #include <cstdio>
 #include <ctime>
 
@@ -31,6 +32,13 @@ int hxu_set_current_thread_scheduling(int policy, int priority) {
   sched_param parameters{};
   parameters.sched_priority = priority;
   return pthread_setschedparam(pthread_self(), policy, &parameters);
+}
+
+void hxu_leave_interrupts() {
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGINT);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
 void hxu_sleep(long seconds, long nanoseconds) {

@@ -13,6 +13,9 @@ bool hxu_can_use_sched_policy(int policy);
 /// 0, or the error's number.
 int hxu_set_current_thread_scheduling(int policy, int priority);
 
+/// For all threads but the control thread: an interrupt is for that one.
+void hxu_leave_interrupts();
+
 /// A signal ends the sleep early.
 void hxu_sleep(long seconds, long nanoseconds);
 
