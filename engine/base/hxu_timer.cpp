@@ -49,7 +49,6 @@ void EVENT_DURATION_TIMER::set_upper_bound_seconds(double s) { upper_bound_ = To
 timeval EVENT_DURATION_TIMER::lower_bound() const { return ToTimeval(lower_bound_); }
 timeval EVENT_DURATION_TIMER::upper_bound() const { return ToTimeval(upper_bound_); }
 timeval EVENT_DURATION_TIMER::min_duration() const { return ToTimeval(min_); }
-timeval EVENT_DURATION_TIMER::max_duration() const { return ToTimeval(max_); }
 
 std::string EVENT_DURATION_TIMER::to_string() const {
   const auto count = [](const char* label, long events) {

@@ -27,11 +27,9 @@ class EVENT_DURATION_TIMER {
   long events_over_upper_bound() const { return over_; }
   long events_under_lower_bound() const { return under_; }
   timeval min_duration() const;
-  timeval max_duration() const;
   double min_duration_seconds() const { return min_ * 1e-6; }
   double max_duration_seconds() const { return max_ * 1e-6; }
   double average_duration_seconds() const { return total_ / static_cast<double>(events_); }
-  double last_duration_seconds() const { return last_; }
 
   /// The report, one line for each figure.
   std::string to_string() const;

@@ -25,6 +25,13 @@ void LogSize(const char* event, int channels, int length) {
       ", length-samples: ", length, ".");
 }
 
+/// Logs when there is none; the number says where.
+const SAMPLE_CONVERTER* Converter(int sample_format, int place) {
+  const SAMPLE_CONVERTER* const converter = find_sample_converter(sample_format);
+  if (!converter) Log(VMR_LOGGER::INFO, "Unknown sample format! [", place, "].");
+  return converter;
+}
+
 double Ratio(int from_rate, int to_rate) {
   return from_rate == 0 ? 1.0 : static_cast<double>(to_rate) / from_rate;
 }
@@ -239,11 +246,8 @@ void SAMPLE_BUFFER::import_bytes(const unsigned char* source, long samples, int 
   set_number_of_channels(channels);
   set_length_in_samples(static_cast<int>(samples));
   if (source == nullptr || buffersize_rep == 0) return;
-  const SAMPLE_CONVERTER* const converter = find_sample_converter(sample_format);
-  if (converter == nullptr) {
-    Log(VMR_LOGGER::INFO, "Unknown sample format! [4].");
-    return;
-  }
+  const SAMPLE_CONVERTER* const converter = Converter(sample_format, 4);
+  if (converter == nullptr) return;
   const long stride = interleaved ? channels : 1;
   const long next_channel = (interleaved ? 1 : buffersize_rep) * converter->bytes_per_sample;
   for (int c = 0; c < channels; ++c, source += next_channel)
@@ -256,11 +260,8 @@ void SAMPLE_BUFFER::export_bytes(unsigned char* target, int sample_format, int c
   DBC_REQUIRE(channels > 0, "chcount > 0");
   if (channel_count_rep < channels) set_number_of_channels(channels);
   if (target == nullptr || buffersize_rep == 0) return;
-  const SAMPLE_CONVERTER* const converter = find_sample_converter(sample_format);
-  if (converter == nullptr) {
-    Log(VMR_LOGGER::INFO, "Unknown sample format! [1].");
-    return;
-  }
+  const SAMPLE_CONVERTER* const converter = Converter(sample_format, 1);
+  if (converter == nullptr) return;
   const long stride = interleaved ? channels : 1;
   const long next_channel = (interleaved ? 1 : buffersize_rep) * converter->bytes_per_sample;
   for (int c = 0; c < channels; ++c, target += next_channel)
@@ -289,22 +290,16 @@ void SAMPLE_BUFFER::copy_to_noninterleaved_bytes(unsigned char* target, int samp
 
 void SAMPLE_BUFFER::decode_sample(const unsigned char* source, long& offset, float* channel,
                                   long index, int sample_format) {
-  const SAMPLE_CONVERTER* const converter = find_sample_converter(sample_format);
-  if (converter == nullptr) {
-    Log(VMR_LOGGER::INFO, "Unknown sample format! [4].");
-    return;
-  }
+  const SAMPLE_CONVERTER* const converter = Converter(sample_format, 4);
+  if (converter == nullptr) return;
   converter->decode(source + offset, 1, channel + index, 1);
   offset += converter->bytes_per_sample;
 }
 
 void SAMPLE_BUFFER::encode_sample(unsigned char* target, long& offset, float sample,
                                   int sample_format) {
-  const SAMPLE_CONVERTER* const converter = find_sample_converter(sample_format);
-  if (converter == nullptr) {
-    Log(VMR_LOGGER::INFO, "Unknown sample format! [1].");
-    return;
-  }
+  const SAMPLE_CONVERTER* const converter = Converter(sample_format, 1);
+  if (converter == nullptr) return;
   converter->encode(&sample, target + offset, 1, 1);
   offset += converter->bytes_per_sample;
 }
