@@ -2,9 +2,6 @@
 
 #include <unistd.h>
 
-#include <csignal>
-#include <utility>
-
 #include "base/dbc.h"
 #include "base/hxu_realtime.h"
 #include "base/hxu_utils.h"
@@ -52,12 +49,7 @@ void VMR_CONTROL_BASE::launch_engine_thread(bool batch) {
 }
 
 void* VMR_CONTROL_BASE::engine_thread_main(void* control) {
-  // An interrupt is for the control thread.
-  sigset_t signals;
-  sigemptyset(&signals);
-  sigaddset(&signals, SIGINT);
-  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-
+  hxu_leave_interrupts();
   Log(VMR_LOGGER::SYSTEM, "Engine-thread pid: ", getpid());
   const auto* self = static_cast<const VMR_CONTROL_BASE*>(control);
   self->engine_repp->exec(self->batch_mode_rep);
@@ -88,10 +80,6 @@ void VMR_CONTROL_BASE::keep_errors(VMR_CHAINSETUP& csetup) {
   for (const std::string& error : csetup.take_errors())
     if (untold_errors_rep.find(error) == std::string::npos)
       untold_errors_rep += (untold_errors_rep.empty() ? "" : " ") + error;
-}
-
-void VMR_CONTROL_BASE::tell_errors() {
-  if (!untold_errors_rep.empty()) set_last_error(std::exchange(untold_errors_rep, {}));
 }
 
 void VMR_CONTROL_BASE::start() {

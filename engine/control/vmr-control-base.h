@@ -111,11 +111,10 @@ class VMR_CONTROL_BASE {
   bool require_connected();
   /// Keeps the errors of inputs and outputs that no command has met.
   void keep_errors(VMR_CHAINSETUP& csetup);
-  /// Makes them the last error, if there are any.
-  void tell_errors();
 
   VMR_SESSION* const session_repp;
   VMR_CHAINSETUP* selected_chainsetup_repp;
+  std::string untold_errors_rep;  ///< what keep_errors() has kept
 
  private:
   /// Launches one unless there is one that can still run.
@@ -128,8 +127,6 @@ class VMR_CONTROL_BASE {
   std::unique_ptr<VMR_ENGINE> engine_repp;
   pthread_t engine_thread_rep{};
   bool batch_mode_rep = false;
-
-  std::string untold_errors_rep;
 
   int float_precision_rep = 3;
   std::string last_type_rep, last_s_rep, last_error_rep;

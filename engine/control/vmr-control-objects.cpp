@@ -1,5 +1,6 @@
 // Chain setups: which there are, their settings and their position.
 #include <algorithm>
+#include <utility>
 
 #include "audioio/audioio.h"
 #include "base/vmr-error.h"
@@ -159,7 +160,7 @@ void VMR_CONTROL_OBJECTS::connect_chainsetup() {
 
 void VMR_CONTROL_OBJECTS::disconnect_chainsetup() {
   close_chainsetup();
-  tell_errors();
+  if (!untold_errors_rep.empty()) set_last_error(std::exchange(untold_errors_rep, {}));
 }
 
 void VMR_CONTROL_OBJECTS::close_chainsetup() {

@@ -392,9 +392,8 @@ std::vector<std::string> VMR_CHAINSETUP::take_errors() {
   // These have other words when they have grown.
   const std::vector<std::string> lost = losses(),
                                  told = std::exchange(impl_repp->told_losses, lost);
-  std::ranges::copy_if(lost, std::back_inserter(errors), [&](const std::string& loss) {
-    return std::ranges::find(told, loss) == told.end();
-  });
+  for (const std::string& loss : lost)
+    if (std::ranges::find(told, loss) == told.end()) errors.push_back(loss);
   return errors;
 }
 
@@ -481,12 +480,10 @@ int64_t VMR_CHAINSETUP::start_in_samples(const AUDIO_SIDE& side, size_t n) const
   return std::llround((this->*side.start_pos)[n] * samples_per_second());
 }
 
-void VMR_CHAINSETUP::seek_object(const AUDIO_SIDE& side, size_t n) {
-  (this->*side.objects)[n]->seek_position_in_samples(position_in_samples() +
-                                                     start_in_samples(side, n));
+void VMR_CHAINSETUP::realign_output(size_t output) {
+  outputs[output]->seek_position_in_samples(position_in_samples() +
+                                            start_in_samples(kOutputs, output));
 }
-
-void VMR_CHAINSETUP::realign_output(size_t output) { seek_object(kOutputs, output); }
 
 void VMR_CHAINSETUP::seek_position() {
   Log(VMR_LOGGER::OBJECTS, "seek position, chainsetup '", name(), "' to pos in sec ",
@@ -494,8 +491,9 @@ void VMR_CHAINSETUP::seek_position() {
   {
     const AUDIO_IO_DB_SERVER::PAUSE pause(*db_server_repp);
     if (is_enabled() && double_buffering()) db_server_repp->flush();
-    for (const AUDIO_SIDE& side : {kInputs, kOutputs})
-      for (size_t n = 0; n < (this->*side.objects).size(); ++n) seek_object(side, n);
+    for (size_t n = 0; n < inputs.size(); ++n)
+      inputs[n]->seek_position_in_samples(position_in_samples() + start_in_samples(kInputs, n));
+    for (size_t n = 0; n < outputs.size(); ++n) realign_output(n);
   }
   db_server_repp->wait_for_input();
   for (const auto& chain : chains) chain->seek_position_in_samples(position_in_samples());

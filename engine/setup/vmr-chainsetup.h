@@ -325,8 +325,6 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   void set_loops();
   /// Where the nth object stands at the chain setup's beginning.
   int64_t start_in_samples(const AUDIO_SIDE& side, size_t n) const;
-  /// To the chain setup's position.
-  void seek_object(const AUDIO_SIDE& side, size_t n);
   void lock_all_memory();
   void unlock_all_memory();
 
