@@ -1,19 +1,16 @@
 #pragma once
 
 #include "base/samplebuffer.h"
-#include "base/vmr-operator.h"
+#include "qzemptychainoperator.h"
 #include "qzvumeter.h"
 
 /// Shows what passes through its chain on a level meter. The audio stays as it is.
-class QZAudioTrap : public CHAIN_OPERATOR {
+class QZAudioTrap : public QZEmptyChainOperator {
  public:
   /// The meter must outlive the trap; without one nothing is shown.
   explicit QZAudioTrap(QZVUMeter* meter = nullptr) : meter_(meter) {}
 
   std::string name() const override { return "Audio trap"; }
-  std::string parameter_names() const override { return ""; }
-  void set_parameter(int /*param*/, float /*value*/) override {}
-  float get_parameter(int /*param*/) const override { return 0; }
   QZAudioTrap* clone() const override { return new QZAudioTrap; }
   QZAudioTrap* new_instance() const override { return new QZAudioTrap; }
 

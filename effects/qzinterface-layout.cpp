@@ -63,9 +63,7 @@ void QZInterface::init_layout() {
   status_bar_ = new QStatusBar(this);
   status_bar_->setObjectName("qsbar");
   status_bar_->showMessage(QString("Stompra v") + STOMPRA_VERSION + " ready.");
-  auto* bottom_line = new QHBoxLayout;
-  bottom_line->addWidget(status_bar_, 2);
-  main_layout_->addLayout(bottom_line);
+  main_layout_->addWidget(status_bar_);
   auto* timer = new QTimer(this);
   connect(timer, &QTimer::timeout, this, &QZInterface::update_statusbar);
   timer->start(500);

@@ -14,7 +14,6 @@ class QZObjectMap : public QZInput {
   /// The map may be none, and must outlive the list.
   QZObjectMap(VMR_OBJECT_MAP* map, QWidget* parent, const char* name);
 
-  virtual bool has_map() const { return map_ != nullptr; }
   /// The chosen prototype, or none.
   const VMR_OBJECT* object() const { return object_; }
 
