@@ -196,7 +196,9 @@ std::string jack_driver_names(const JSList* drivers) {
 jack_driver_info_t* jack_load_driver(const jack_driver_desc_t* driver_desc) {
   std::unique_ptr<jack_driver_info_t, DriverFileCloser> info(
       static_cast<jack_driver_info_t*>(calloc(1, sizeof(jack_driver_info_t))));
-  info->handle = dlopen(driver_desc->file, RTLD_NOW | RTLD_GLOBAL);
+  // It stays in memory: what its libraries keep for the process's life, such as ALSA's
+  // configuration, would leak with each server that ends.
+  info->handle = dlopen(driver_desc->file, RTLD_NOW | RTLD_GLOBAL | RTLD_NODELETE);
   if (!info->handle) {
     const char* error = dlerror();
     error ? jack_error("can't load \"%s\": %s", driver_desc->file, error)

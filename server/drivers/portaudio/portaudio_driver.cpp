@@ -13,7 +13,7 @@ namespace {
 constexpr char kCard[] = "jack_alsa.so";
 constexpr char kTimer[] = "jack_timer.so";
 
-// Closed together with this file, when the driver is gone.
+// Closed by the next start, when the driver is gone.
 std::unique_ptr<jack_driver_info_t, DriverFileCloser> device;
 
 }  // namespace

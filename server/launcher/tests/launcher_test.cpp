@@ -225,12 +225,15 @@ TEST(Launcher, SurvivesAnyDriverOptions) {
       arguments.emplace_back(letters[random() % std::size(letters)]);
       arguments.emplace_back(values[random() % std::size(values)]);
     }
+    SCOPED_TRACE(testing::PrintToString(arguments));
     Launcher launcher(arguments);
-    ASSERT_TRUE(WaitFor([&] { return Launcher::Serves() || launcher.HasEnded(); }));
+    ASSERT_TRUE(WaitFor([&] { return Launcher::Serves() || launcher.HasEnded(); }))
+        << launcher.Output();
     const bool ended = launcher.HasEnded();
     const int status = launcher.Stop(SIGTERM);
-    EXPECT_TRUE(status == 0 || (ended && status == 1))
-        << status << ": " << testing::PrintToString(arguments) << launcher.Output();
+    EXPECT_TRUE(status == 0 || (ended && status == 1)) << status << ": " << launcher.Output();
+    // A sanitizer's status is 1, too.
+    EXPECT_THAT(launcher.Output(), testing::Not(HasSubstr("Sanitizer")));
   }
 }
 
