@@ -165,26 +165,19 @@ void PeloGtkApp::show_engine_state() {
   process_.set_sensitive(answers(state));
   engine_error_dialog_->set_visible(state == EngineState::SILENT);
   if (state == EngineState::TELLS) {
-    for (const auto& [path, patch] : patches_) {
-      patch->model()->in_engine = false;  // until it is told of
-      patch->model()->name_notices = 0;
-    }
+    // Until they are told of.
+    for (const auto& [path, patch] : patches_) patch->model()->in_engine = false;
   }
   if (state == EngineState::ANSWERS) everything_is_told();
 }
 
 void PeloGtkApp::everything_is_told() {
   std::string lost;
-  std::map<std::string, int> patches_from;  // by file
-  for (const auto& [path, patch] : patches_) patches_from[patch->model()->filename]++;
   for (const auto& [path, patch] : patches_) {
     PatchModel& model = *patch->model();
     if (model.in_engine) {
-      // Another one that came from its file may have been saved there since.
-      if (std::exchange(model.is_arriving, false) && patches_from[model.filename] > 1 &&
-          differs_from_file(model)) {
-        model.file_text = std::make_shared<const std::string>();
-      }
+      const bool is_new = std::exchange(model.is_arriving, false);
+      if (is_new && model.metadata[kFileDigest].empty()) model.set_file(model.filename);
       continue;
     }
     patch_disabled(path);

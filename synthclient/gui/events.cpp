@@ -31,13 +31,10 @@ void run(const NewPatchEvent& event) {
   const bool is_told = program.controller->engine_state() == EngineState::TELLS && !added;
   const PatchController* known = program.app->patch_controller(patch->path());
   if (known && known->module()) {  // without one it is left over from a patch that has gone
-    PatchModel& model = *known->model();
-    if (model.in_engine || is_told) {
-      model.in_engine = true;
-      model.name_notices += model.metadata.contains("filename");
-      return;
-    }
-    program.app->set_aside(model);
+    bool& in_engine = known->model()->in_engine;
+    in_engine |= is_told;
+    if (in_engine) return;
+    program.app->set_aside(*known->model());
   }
   if (added) {  // it has its place and its file, and the mark that it is only being loaded
     added->polyphony = patch->polyphony;

@@ -132,8 +132,8 @@ void Saver::end_current(bool success) {
     if (is_whole) sender_.set_metadata(original->path(), kPartlyLoadedFile, "");
     // Other clients that have the patch may go on saving it there. Later ones learn its file.
     std::string& name = original->metadata["filename"] = clean_text(copy->filename);
+    sender_.set_metadata(original->path(), kFileDigest, copy->file_digest());
     sender_.set_metadata(original->path(), "filename", name);
-    original->name_notices++;
   }
   if (success) {
     failed_.erase(save.patch);

@@ -10,25 +10,6 @@
 
 namespace PeloGtk {
 
-namespace {
-
-/// The engine has told where the patch was loaded from, or saved to.
-void take_file(PatchModel& patch, const std::string& file) {
-  if (!patch.metadata.contains("filename")) {
-    if (file == patch.filename) return;
-    // Not known here, or somebody else has loaded a patch by the name that this client asked for.
-    patch.set_file(file);
-    patch.author.reset();
-    patch.description.reset();
-  } else if (patch.name_notices > 0) {
-    patch.name_notices--;
-  } else if (file == patch.filename) {
-    take_saved_file(patch);
-  }
-}
-
-}  // namespace
-
 SubpatchModule::SubpatchModule(PatchController& parent, PatchController& patch)
     : PeloModule(parent, patch.model()), patch_(&patch) {
   patch.module_ = this;
@@ -44,8 +25,17 @@ NodeControlWindow* SubpatchModule::control_window() const {
 
 void SubpatchModule::metadata_update(const MetadataModel& metadata) {
   auto& patch = static_cast<PatchModel&>(*node());
-  if (metadata.key == "filename") take_file(patch, original_text(metadata.value));
+  const std::string file = original_text(metadata.value);
+  if (metadata.key == "filename" && !patch.metadata.contains("filename") &&
+      file != patch.filename) {
+    // Not known here, or somebody else has loaded a patch by the name that this client asked for.
+    patch.filename = file;
+    patch.file_text = std::make_shared<const std::string>();  // until its digest is told
+    patch.author.reset();
+    patch.description.reset();
+  }
   PeloModule::metadata_update(metadata);
+  if (metadata.key == "filename" || metadata.key == kFileDigest) take_saved_file(patch);
   if (metadata.key == kPartlyLoadedFile && patch_) patch_->window()->show_modules();
 }
 

@@ -157,6 +157,12 @@ void PatchModel::set_file(const std::string& name) {
   file_text = read_file(name);
 }
 
+std::string PatchModel::file_digest() const {
+  uint64_t hash = 0xcbf29ce484222325;  // FNV-1a
+  for (const uint8_t byte : file_text ? *file_text : "") hash = (hash ^ byte) * 0x100000001b3;
+  return std::to_string(hash);
+}
+
 bool PatchModel::file_has_changed() const {
   const auto now = file_text ? read_file(filename) : nullptr;
   return now && *now != *file_text;

@@ -88,6 +88,9 @@ inline constexpr std::string_view kDssiProgram = "dssi-program";
 /// good: the file that has the rest. Whoever loads a patch sets it first, and empties it last.
 inline constexpr const char* kPartlyLoadedFile = "partly-loaded-file";
 
+/// Metadata of a patch: its `file_digest`. Whoever loads or saves it sets this before "filename".
+inline constexpr const char* kFileDigest = "file-digest";
+
 struct PresetModel {
   std::string name, patch_path;
   std::vector<ControlModel> controls;
@@ -159,6 +162,8 @@ class PatchModel : public NodeModel, public std::enable_shared_from_this<PatchMo
 
   /// Says that this is the patch's file now, as it is on the disk.
   void set_file(const std::string& name);
+  /// Of `file_text`, the same in all clients.
+  std::string file_digest() const;
   /// Whether the patch's file says something else than `file_text`: another patch that came from
   /// it, too, or another program has written it. Saving the patch there would lose that.
   bool file_has_changed() const;
@@ -180,7 +185,6 @@ class PatchModel : public NodeModel, public std::enable_shared_from_this<PatchMo
   bool enabled = false;
   bool is_arriving = false;  ///< the engine is telling a client that has come later what is in it
   bool in_engine = true;     ///< false: it hasn't told of the patch since it answers again
-  int name_notices = 0;      ///< of the file, yet to come, that tell of no other client's save
   /// Nothing: not known here, the patch's file keeps what it has. Only an empty text removes it.
   std::optional<std::string> author, description;
 };

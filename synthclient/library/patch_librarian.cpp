@@ -148,6 +148,7 @@ std::string PatchLibrarian::load(PatchModel& patch, const std::string& folder,
   sender_.begin_load(patch.path());
   Replay sent = {patch.path(), patch.filename};
   sender_.set_metadata(patch.path(), kPartlyLoadedFile, patch.filename, sent.details);
+  sender_.set_metadata(patch.path(), kFileDigest, patch.file_digest(), sent.details);
   sender_.set_metadata(patch.path(), "filename", patch.filename, sent.details);
   loading.push_back(file);
   replay(patch, root, sent, loading);

@@ -185,15 +185,19 @@ void read_texts(PatchModel& patch) {
 }
 
 void take_saved_file(PatchModel& patch) {
-  if (!patch.file_has_changed()) return;
-  const xml::Document old = xml::parse(*patch.file_text);
+  const std::string& told = patch.metadata[kFileDigest];
+  if (told == patch.file_digest()) return;
+  const auto old_text = patch.file_text;
+  patch.set_file(patch.filename);
+  if (told != patch.file_digest()) patch.file_text = old_text;  // somebody else has written it
+  if (patch.file_text == old_text) return;
+  const xml::Document old = xml::parse(old_text ? *old_text : "");
   const xmlNode* root = old ? xmlDocGetRootElement(old.get()) : nullptr;
   const auto forget = [&](std::optional<std::string>& text, std::string_view name) {
     if (root && text == xml::child_text(root, name)) text.reset();
   };
   forget(patch.author, "author");
   forget(patch.description, "description");
-  patch.set_file(patch.filename);
 }
 
 bool differs_from_file(const PatchModel& patch) {

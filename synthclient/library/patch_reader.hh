@@ -21,8 +21,9 @@ PresetModel parse_older_controls(const PatchModel& patch, const xmlNode* root, C
 /// Takes author and description from the patch's file, where the model doesn't know them.
 void read_texts(PatchModel& patch);
 
-/// Another client has saved the patch to its file, so a save may replace what is there now. Author
-/// and description are the file's again, unless they were changed here.
+/// If the patch's file has the digest that the engine tells, another client has loaded the patch
+/// from there or saved it, so a save may replace what is there now. Author and description are then
+/// the file's again, unless they were changed here.
 void take_saved_file(PatchModel& patch);
 
 /// Whether the patch isn't what its file says, or has none. Its subpatches' insides don't count,

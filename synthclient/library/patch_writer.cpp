@@ -89,7 +89,8 @@ class PatchDocument {
     add(element, "filename", filename);
     add(element, "polyphony", std::to_string(subpatch.polyphony));
     for (auto& [key, value] : subpatch.metadata) {
-      if (key != "polyphony" && key != "filename" && key != kPartlyLoadedFile) {
+      if (key != "polyphony" && key != "filename" && key != kPartlyLoadedFile &&
+          key != kFileDigest) {
         add_metadata(element, subpatch, key, value, {"name"});
       }
     }

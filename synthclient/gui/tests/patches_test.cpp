@@ -296,8 +296,9 @@ TEST_F(PatchesTest, TwoClientsSaveOnePatchInTurn) {
   ASSERT_TRUE(client->Await(is_written));
   ASSERT_TRUE(client->Await([&] { return model->metadata["filename"] == file; }));
 
-  folder.write("synth.pelo", "<patch><name>synth</name></patch>");
-  client->engine.notify("/pelo/metadata/update", {"/synth", "filename", file});
+  PatchModel other("/synth", 1);  // the second client's
+  other.set_file(folder.write("synth.pelo", "<patch><name>synth</name></patch>"));
+  client->engine.notify("/pelo/metadata/update", {"/synth", kFileDigest, other.file_digest()});
   ASSERT_TRUE(client->Await([&] { return !model->file_has_changed(); }));
   program.controller->save_patch(model);
   EXPECT_TRUE(client->Await(is_written));
@@ -307,10 +308,13 @@ TEST_F(PatchesTest, TwoClientsSaveOnePatchInTurn) {
   program.controller->save_patch(model);
   EXPECT_TRUE(program.controller->finish_saves(execute));
 
-  folder.write("synth.pelo", "<patch><name>synth</name></patch>");  // some other program
-  // A client that comes later has the engine tell everything: nobody has saved the patch.
-  client->engine.notify("/pelo/new_patch", {"/synth", 1});
-  client->engine.notify("/pelo/metadata/update", {"/synth", "filename", file});
+  // Another patch is saved there before the engine tells that the second client has saved this one.
+  // Then it tells of this client's save once more, to a third one.
+  folder.write("synth.pelo", "<patch><name>bass</name></patch>");
+  for (const std::string& digest : {other.file_digest(), model->file_digest()}) {
+    client->engine.notify("/pelo/metadata/update", {"/synth", kFileDigest, digest});
+    client->engine.notify("/pelo/metadata/update", {"/synth", "filename", file});
+  }
   client->engine.notify("/pelo/patch_disabled", {"/synth"});
   ASSERT_TRUE(client->Await([&] { return !model->enabled; }));
   program.controller->save_patch(model);

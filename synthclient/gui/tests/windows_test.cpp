@@ -431,16 +431,19 @@ TEST_F(WindowsTest, TheUserKnowsWhetherTheEngineAnswersAndHasHisPatches) {
   client->engine.set_silent(false);
   EXPECT_TRUE(client->Await([&] { return status().find("Connected") == 0; }));
 
-  // Two patches that another client has loaded from one file: only one can be what it says now.
+  // Another client has loaded three patches from one file, and then saved the first one there.
+  // Older clients tell no digest.
   const house::ScratchFolder folder;
-  folder.write("voice.pelo", "<patch><name>bass</name></patch>");
-  for (const char* path : {"/bass", "/organ"}) {
+  PatchModel bass("/bass", 1);
+  bass.set_file(folder.write("voice.pelo", "<patch><name>bass</name></patch>"));
+  const std::pair<const char*, std::string> patches[] = {
+      {"/bass", bass.file_digest()}, {"/organ", "1"}, {"/pad", ""}};
+  for (const auto& [path, digest] : patches) {
     client->engine.notify("/pelo/new_patch", {path, 1});
-    client->engine.notify("/pelo/metadata/update", {path, "filename", folder.path("voice.pelo")});
+    client->engine.notify("/pelo/metadata/update", {path, "filename", bass.filename});
+    client->engine.notify("/pelo/metadata/update", {path, kFileDigest, digest});
   }
-  client->engine.notify("/pelo/new_node", {"/organ/osc", 0, "LADSPA", "oscillators.so", "sine"});
-  client->engine.notify("/pelo/new_node_end");
-  EXPECT_TRUE(client->Await([] { return program.app->module("/organ/osc"); }));
+  EXPECT_TRUE(client->Await([] { return program.app->patch_controller("/pad"); }));
   EXPECT_TRUE(client->Await([] {  // until it has told everything
     for (const FakeEngine::Request& request : client->engine.requests()) {
       if (!request.text.starts_with("/pelo/request/all_objects")) continue;
@@ -448,9 +451,10 @@ TEST_F(WindowsTest, TheUserKnowsWhetherTheEngineAnswersAndHasHisPatches) {
     }
     return program.controller->engine_state() == EngineState::ANSWERS;
   }));
+  EXPECT_TRUE(client->Await([] { return !Patch("/pad").model()->file_has_changed(); }));
   EXPECT_FALSE(Patch("/bass").model()->file_has_changed());
-  EXPECT_TRUE(client->Await([] { return Patch("/organ").model()->file_has_changed(); }));
-  for (const char* path : {"/bass", "/organ"}) {
+  EXPECT_TRUE(Patch("/organ").model()->file_has_changed());
+  for (const auto& [path, digest] : patches) {
     client->engine.notify("/pelo/patch_destruction", {path});
   }
   EXPECT_TRUE(client->Await([] { return !Patch("/synth").model()->enabled; }));

@@ -221,7 +221,10 @@ TEST_F(PatchSaving, TakesTheTextsOfAnotherClientUnlessTheUserHasChangedThem) {
       folder.write("p.pelo", "<patch><author>Ann</author><description>old</description></patch>"));
   patch->author = "Ann";  // as it was loaded
   patch->description = "mine";
-  folder.write("p.pelo", "<patch><author>Bob</author><description>his</description></patch>");
+  const auto his = make_patch("/p");
+  his->set_file(
+      folder.write("p.pelo", "<patch><author>Bob</author><description>his</description></patch>"));
+  patch->metadata[kFileDigest] = his->file_digest();
   take_saved_file(*patch);
   EXPECT_FALSE(patch->file_has_changed());
   EXPECT_TRUE(librarian.save_patch(*patch, folder.path("p.pelo"), false));

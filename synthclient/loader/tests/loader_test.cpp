@@ -99,6 +99,7 @@ TEST_F(Loader, ReplaysPatchFiles) {
 /pelo/synth/create_patch /synth 1
 /pelo/metadata/set /synth partly-loaded-file )" +
                             file + R"(
+/pelo/metadata/set /synth file-digest 4030811074870166237
 /pelo/metadata/set /synth filename )" +
                             file + R"(
 /pelo/synth/create_node /synth/osc DSSI saw.so saw 1
@@ -110,6 +111,7 @@ TEST_F(Loader, ReplaysPatchFiles) {
 /pelo/synth/create_patch /synth/inner 3
 /pelo/metadata/set /synth/inner partly-loaded-file )" +
                             inner + R"(
+/pelo/metadata/set /synth/inner file-digest 16114743113591964855
 /pelo/metadata/set /synth/inner filename )" +
                             inner + R"(
 /pelo/metadata/set /synth/inner module-x 5
