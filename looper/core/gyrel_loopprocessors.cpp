@@ -1,6 +1,7 @@
 #include "looper/core/gyrel_loopprocessors.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <utility>
 
@@ -218,6 +219,32 @@ void PlayProcessor::Play(nframes_t len, const StereoBuffer& out) {
   vol_.ForFrames(len, [&](nframes_t l, float v) { out.right[l] += v * loop.right[l]; });
 }
 
+void PlayProcessor::Jump(nframes_t pos, int32_t beat) {
+  app_.rp->FadeOut(*this);
+  vol_ = Volume(0);
+  Continue(pos, beat);
+}
+
+void PlayProcessor::Follow(Pulse* pulse, int32_t nbeats, bool leads) {
+  app_.queue->Post([this, pulse, nbeats, leads] {
+    const nframes_t len = pulse->GetLength();
+    const auto phase = [](const Pulse& p) {
+      return static_cast<double>(p.GetPos()) / p.GetLength();
+    };
+    // In the new beats: only there do loops of any length that play in step stay together.
+    const double place = sync_ ? (beat_ + phase(*sync_)) * nbeats / std::max<int32_t>(nbeats_, 1)
+                               : static_cast<double>(pos_) / len;
+    sync_ = pulse;
+    nbeats_ = nbeats;
+    if (leads) pulse->SetPos(std::lround((place - std::floor(place)) * len));
+    if (!running_) return;
+    // A hair less than a half: where two beats are equally near, rounding errors don't part loops.
+    const auto beat = static_cast<int64_t>(std::floor(place - phase(*pulse) + 0.4999999));
+    const auto in_round = static_cast<int32_t>((beat + nbeats) % nbeats);
+    Jump(in_round * len + pulse->GetPos(), in_round);
+  });
+}
+
 void PlayProcessor::process(bool pre, nframes_t len, AudioBuffers& ab) {
   if (!running_ && (pre || held_)) return;
   if (pre) return Play(len, ab.out);
@@ -226,9 +253,7 @@ void PlayProcessor::process(bool pre, nframes_t len, AudioBuffers& ab) {
     if (sync_ && WaitsForDownbeat() && 2 * phase >= sync_->GetLength()) return;
     Continue(phase, 0);
   } else if (ComesRound() && pos_ > 0) {
-    app_.rp->FadeOut(*this);
-    vol_ = Volume(0);
-    Continue(0, 0);
+    Jump(0, 0);
   }
   // The part's share of what a period changes.
   const float slide = (loop_.dvol - 1) * static_cast<float>(len) / app_.fragmentsize;

@@ -58,6 +58,11 @@ class LoopProcessor : public Processor {
   /// the loop is, and follows it from now on. Any thread.
   void SyncUp(Pulse* pulse, int32_t nbeats);
 
+  /// The loop that is played belongs to this pulse from now on, and has `nbeats` of its beats. It
+  /// goes on at the nearest place that is in step; if it `leads`, the pulse is set to where the
+  /// loop is. Any thread. Recorders keep to their pulse.
+  virtual void Follow(Pulse* /*pulse*/, int32_t /*nbeats*/, bool /*leads*/) {}
+
   /// Any thread. A recorder without pulse ends at once, one with a pulse just behind a downbeat, an
   /// overdub after its fade. Players don't end.
   virtual void End() {}
@@ -135,6 +140,7 @@ class PlayProcessor : public LoopProcessor {
   PlayProcessor(Gyrel& app, Loop& loop, float playvol);
 
   void process(bool pre, nframes_t len, AudioBuffers& ab) override;
+  void Follow(Pulse* pulse, int32_t nbeats, bool leads) override;
 
   /// Calls off what was to follow a recording, once. False when it has begun already. Else it never
   /// changes the loop, and may be taken out at any time. Any thread.
@@ -154,6 +160,8 @@ class PlayProcessor : public LoopProcessor {
   friend class RecordProcessor;
 
   void Play(nframes_t len, const StereoBuffer& out);
+  /// While it sounds.
+  void Jump(nframes_t pos, int32_t beat);
 
   Volume vol_{0};
   bool held_ = false;  ///< until the recorder lets it start

@@ -58,6 +58,31 @@ int LoopManager::PlaceLoop(std::unique_ptr<Loop> loop, nframes_t pulselen, int i
   return index;
 }
 
+void LoopManager::MixLoop(int index, float vol, LoopData tempo) {
+  const LoopSlot& slot = map_.slots[index];
+  Loop* const loop = slot.loop.get();
+  loop->nextvol = vol;
+  app_.queue->Post([=] {
+    loop->vol = vol;
+    loop->nextvol = -1;
+  });
+  if (tempo.pulselen == 0) tempo = loop->saved;
+  if (tempo.pulselen < Pulse::kShortest) return;
+  if (tempo.nbeats == 0) tempo.nbeats = std::max<int32_t>(loop->nbeats, 1);
+  const Pulse* const before = loop->pulse;
+  if (before && (before->FollowsTransport() ||
+                 (before->GetLength() == tempo.pulselen && loop->nbeats == tempo.nbeats)))
+    return;
+  Pulse* const pulse = FindPulse(tempo.pulselen);
+  const bool leads =
+      pulse != GetCurrentPulse() && std::ranges::none_of(map_.slots, [&](const LoopSlot& other) {
+        return other.processor && other.GetPulse() == pulse;
+      });
+  loop->pulse = pulse;
+  loop->nbeats = tempo.nbeats;
+  if (slot.processor) slot.processor->Follow(pulse, tempo.nbeats, leads);
+}
+
 int LoopManager::FindPlace(int index, Range placement) {
   if (!map_.IsValid(index)) {
     std::puts("GetMap: Invalid loop index!");

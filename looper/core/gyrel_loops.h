@@ -58,6 +58,13 @@ class Loop : public Disposable, public Saveable {
   Relaxed<float> vol;
   Relaxed<float> dvol = 1;  ///< the volume's factor in each period
 
+  /// On its way to `vol`, from a scene that has just been loaded; below 0 for none.
+  Relaxed<float> nextvol = -1;
+  float GetVolume() const {
+    const float next = nextvol;
+    return next < 0 ? float{vol} : next;
+  }
+
   /// From its recorder; later changed with LoopManager's lock held.
   Relaxed<int32_t> nbeats = 0;
 
@@ -163,6 +170,10 @@ class LoopManager : public EventListener, public EventProducer {
   /// of the slot's loop, which is erased if the library has it. `pulselen` is that of its pulse, 0
   /// for none. Answers the slot; -1, and the loaded loop is gone, when there is no such slot.
   int PlaceLoop(std::unique_ptr<Loop> loop, nframes_t pulselen, int index, Range placement);
+
+  /// With LockLoops held: the slot's saved loop gets the volume and tempo that it has in a scene,
+  /// see SceneLoop. While another program's transport leads, the tempo stays.
+  void MixLoop(int index, float vol, LoopData tempo);
 
   /// At the end of the session: whoever records ends, and what was recorded is kept.
   void EndRecordings();

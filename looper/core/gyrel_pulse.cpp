@@ -80,7 +80,7 @@ void Pulse::FollowTransport() {
     cycle_ = std::floor(at);
     curpos_ = (at - cycle_) * len_;
     if (curpos_ == 0) {
-      cycle_ -= 1;
+      cycle_ = cycle_ - 1;
       curpos_ = len_;
     }
   }

@@ -36,6 +36,8 @@ class Pulse : public Processor {
   nframes_t QuantizeLength(nframes_t src) const;
   /// RootProcessor::samplecnt at which the present cycle began.
   uint64_t GetDownbeat() const { return downbeat_; }
+  /// Its tempo is that of another program.
+  bool FollowsTransport() const { return cycle_ != kNowhere; }
 
   // The root's, in the audio thread.
 
@@ -67,7 +69,7 @@ class Pulse : public Processor {
   std::optional<uint64_t> prevtap_;
 
   static constexpr double kNowhere = std::numeric_limits<double>::infinity();
-  double cycle_ = kNowhere;  ///< the present one in the transport's count, from 0
+  Relaxed<double> cycle_ = kNowhere;  ///< the present one in the transport's count, from 0
 
   enum class Clock { kOff, kStart, kRuns } clockrun_ = Clock::kOff;
   int64_t sent_ = 0;  ///< clocks in this cycle

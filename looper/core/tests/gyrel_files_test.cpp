@@ -357,12 +357,20 @@ TEST_F(FilesTest, EachMixKeepsItsOwnScene) {
     SaveOtherMix(0);
   }
 
+  // Loaded over another one that has its loop, it sounds as it was saved. Saving it changes
+  // nothing, however soon that is.
   session_->GetLoop(0)->vol = 0.25f;
   SaveNewScene();
-  Load(first);  // its loop is there already
+  Pause loading(*session_->rig.app.bmg,
+                [&] { return session_->library->GetProgress().curload > 0; });
+  session_->library->LoadScene(first);
+  loading.Wait();
   session_->Send<SaveCurrentSceneEvent>();
+  loading.End();
   session_->WaitForFiles();
-  EXPECT_EQ(volume(first), 0.25f);
+  EXPECT_EQ(volume(first), 0.5f);
+  session_->rig.Run();
+  EXPECT_EQ(session_->GetLoop(0)->vol, 0.5f);
 }
 
 /// What isn't there yet, or can't be read today, is still part of it.
@@ -492,6 +500,65 @@ TEST_F(FilesTest, ScenesKeepTheirTempos) {
   SaveOtherMix(1);
   std::filesystem::rename(folder_.path("away"), lost);
   EXPECT_THAT(load(second), ElementsAre(Tempo(kNew, 1), Tempo(kNew, 2)));
+}
+
+/// They have different lengths, and each scene has a tempo of its own.
+TEST_F(FilesTest, PlayingLoopsStayInStepWhenAnotherSceneIsLoaded) {
+  constexpr nframes_t kBeat = 24000;
+  for (const int slot : {0, 1}) {
+    const int beats = 4 * (slot + 1);
+    session_->AddLoop(slot, Noise(beats * kBeat + 1024, false), kBeat)->nbeats = beats;
+  }
+  const std::string scene = SaveNewScene();
+  std::vector<SceneLoop> loops = *ReadSceneText(*ReadSmallFile(scene + ".xml"), scene);
+  const auto load = [&](int beats, nframes_t pulselen) {
+    for (const int slot : {0, 1}) loops[slot].data = {beats * (slot + 1), pulselen};
+    folder_.write(std::filesystem::path(scene + ".xml").filename(), GetSceneText(loops));
+    Load(scene);
+    session_->rig.Run();
+  };
+  const auto position = [&](int slot) {
+    LoopView view;
+    session_->manager->GetLoopView(slot, view);
+    return view.curcnt;
+  };
+  const auto expect_in_step = [&](int beats, nframes_t pulselen) {
+    const Pulse* const pulse = session_->GetLoop(0)->pulse;
+    const nframes_t round = beats * pulselen;
+    EXPECT_EQ(session_->GetLoop(1)->pulse, pulse);
+    EXPECT_EQ(pulse->GetLength(), pulselen);
+    for (int i = 0; i < 1000; ++i) {
+      session_->rig.Run();
+      ASSERT_EQ(position(0) % pulselen, pulse->GetPos() % pulselen) << i;
+      ASSERT_EQ(position(0) % round, position(1) % round) << i;
+    }
+  };
+
+  session_->Send(&SelectPulseEvent::pulse, 0);
+  for (const int slot : {0, 1}) session_->Send(&TriggerLoopEvent::index, slot);
+  session_->rig.Run(700);
+  const nframes_t before = position(1);
+  load(8, kBeat / 2);
+  EXPECT_EQ(position(1), before + 256);  // nothing is heard of it
+  expect_in_step(8, kBeat / 2);
+
+  // The first tempo is still the current one, which other instruments follow.
+  session_->GetLoop(0)->pulse->Tap(false);
+  session_->rig.Run(2000);
+  load(4, kBeat);
+  EXPECT_EQ(session_->GetLoop(0)->pulse->GetPos(), session_->rig.app.rp->samplecnt % kBeat);
+  expect_in_step(4, kBeat);
+  session_->rig.RunUntil([&] { return position(1) > 5 * kBeat; });
+  load(4, 20000);
+  expect_in_step(4, 20000);
+
+  // Another program's tempo holds for all.
+  session_->rig.StartTransport(130, 0);
+  session_->rig.Run();
+  const Pulse* const pulse = session_->GetLoop(0)->pulse;
+  load(8, kBeat / 2);
+  EXPECT_EQ(session_->GetLoop(0)->pulse, pulse);
+  EXPECT_EQ(session_->GetLoop(0)->nbeats, 4);
 }
 
 TEST_F(FilesTest, LeavesAWriteProtectedSceneAlone) {

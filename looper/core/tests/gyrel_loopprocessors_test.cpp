@@ -296,6 +296,9 @@ TEST_P(LoopProcessorsTest, PlayingLoopGetsAPulseAndKeepsItsRound) {
     if (pos < kFadeFrames || pos >= len - kFadeFrames) continue;
     ASSERT_NEAR(rig.left[t], Melody(end - len + pos), 1e-3) << t;
   }
+  // It falls into step with another one.
+  player->Follow(session.AddPulse(len / 4), 4, false);
+  rig.Run(2 * len / session.n);
   session.ExpectNoClick();
 }
 
