@@ -71,7 +71,7 @@ class Relay {
   void run();
 
  private:
-  /// After a cut, too: else who did it could make the stream's reader believe that this was all.
+  /// After a cut, too: the reader must not take the part that came for the whole stream.
   bool resets() const { return ending_ == Ending::torn || (is_cut_ && plain_knows_resets_); }
   bool wait();
   void read_plain();
