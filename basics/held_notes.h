@@ -10,7 +10,14 @@
 class HeldNotes {
  public:
   using Sender = std::pair<int, int>;  ///< a client of the sequencer, and its port
-  using Note = std::pair<int, int>;    ///< a channel, and a key
+  using Note = std::pair<int, int>;    ///< a channel, and a key or pedal
+
+  static constexpr int kPedals = 128;  ///< behind the keys, each pedal by its controller's number
+  /// Notes sound on while such a controller is above 0.
+  static bool IsPedal(unsigned controller) {
+    constexpr unsigned kSustain = 64, kSostenuto = 66, kHold2 = 69;
+    return controller == kSustain || controller == kSostenuto || controller == kHold2;
+  }
 
   void Begin(Sender sender, Note note) { holders_[note].insert(sender); }
   /// A note that anybody ends is over for all who hold it.

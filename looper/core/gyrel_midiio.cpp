@@ -18,8 +18,7 @@
 
 namespace {
 
-/// In tables of keys, pedals stand behind the notes.
-constexpr int kPedals = 128;
+constexpr int kPedals = HeldNotes::kPedals;  // in tables of keys, too
 
 /// So many messages from the audio thread can wait for the MIDI thread.
 constexpr size_t kPosted = 256;
@@ -29,12 +28,6 @@ constexpr EventType kCommands[] = {T_EV_SetMidiTuning,      T_EV_SetMidiEchoPort
                                    T_EV_Input_MIDIClock,    T_EV_Input_MIDIStartStop};
 constexpr EventType kInputs[] = {T_EV_Input_MIDIKey, T_EV_Input_MIDIController,
                                  T_EV_Input_MIDIProgramChange, T_EV_Input_MIDIPitchBend};
-
-/// Notes sound on while such a controller is above 0.
-bool IsPedal(int ctrl) {
-  constexpr int kSustain = 64, kSostenuto = 66, kHold2 = 69;
-  return ctrl == kSustain || ctrl == kSostenuto || ctrl == kHold2;
-}
 
 int GetPort(const CombiZone& zone, int bankport) { return zone.port_r ? zone.port : bankport; }
 
@@ -58,7 +51,7 @@ std::optional<Input> GetInput(const Event& ev) {
     case T_EV_Input_MIDIController: {
       const auto& controller = static_cast<const MIDIControllerInputEvent&>(ev);
       input = {controller.outport, controller.channel};
-      if (IsPedal(controller.ctrl)) {
+      if (HeldNotes::IsPedal(controller.ctrl)) {
         input.control = kPedals + controller.ctrl;
         input.down = controller.val > 0;
       }
@@ -273,7 +266,7 @@ void MidiIO::ReceiveControlChangeEvent(HeldNotes::Sender from, int channel, int 
   ev.outport = echoport_;
   if (app_.cfg->showdebug)
     std::printf("MIDI: Controller %d channel %d value %d\n", ctrl, channel, value);
-  if (!IsPedal(ctrl)) return Broadcast(ev);
+  if (!HeldNotes::IsPedal(ctrl)) return Broadcast(ev);
   Key& pedal = keys_[channel][kPedals + ctrl];
   if (!pedal.route) pedal.route = GetRoute();
   ev.outport = pedal.route->port;

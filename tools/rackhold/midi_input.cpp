@@ -57,14 +57,23 @@ void MidiInput::pass_on(snd_seq_event_t event) {
     event.type = SND_SEQ_EVENT_NOTEOFF;
   }
   const bool is_new = event.type == SND_SEQ_EVENT_NOTEON || event.type == SND_SEQ_EVENT_NOTE;
+  const HeldNotes::Sender sender = {event.source.client, event.source.port};
   const HeldNotes::Note note = {event.data.note.channel, event.data.note.note};
   catch_up();
   const bool has_room = waiting_.empty() && events_.add({event, Clock::now()});
   if (!is_new) {
     if (!has_room) waiting_[subject(event)] = event;
     if (event.type == SND_SEQ_EVENT_NOTEOFF) held_notes_.End(note);
+    const snd_seq_ev_ctrl_t& control = event.data.control;
+    if (event.type == SND_SEQ_EVENT_CONTROLLER && HeldNotes::IsPedal(control.param)) {
+      const HeldNotes::Note pedal = {control.channel, HeldNotes::kPedals + control.param};
+      if (control.value > 0)
+        held_notes_.Begin(sender, pedal);
+      else
+        held_notes_.End(pedal);
+    }
   } else if (has_room) {
-    held_notes_.Begin({event.source.client, event.source.port}, note);
+    held_notes_.Begin(sender, note);
   } else {
     try_print(STDERR_FILENO, "%s: Warning: MIDI event buffer overflow! ignoring incoming event\n",
               program_invocation_short_name);
@@ -74,7 +83,10 @@ void MidiInput::pass_on(snd_seq_event_t event) {
 void MidiInput::end_notes(const std::vector<HeldNotes::Note>& notes) {
   for (const auto& [channel, key] : notes) {
     snd_seq_event_t end = {};
-    snd_seq_ev_set_noteoff(&end, channel, key, 0);
+    if (key < HeldNotes::kPedals)
+      snd_seq_ev_set_noteoff(&end, channel, key, 0);
+    else
+      snd_seq_ev_set_controller(&end, channel, key - HeldNotes::kPedals, 0);
     pass_on(end);
   }
 }

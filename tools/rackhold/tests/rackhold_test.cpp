@@ -258,6 +258,8 @@ TEST(Rack, NotesEndThoughMidiWasLost) {
   };
   const auto plays = [&] { return hears(0); };
   const auto is_silent = [&] { return !hears(0); };
+  // The pedal moves the plug-in's pitch.
+  const auto pedal_is_down = [&] { return rack.instances[0].controls[1].get() > 1000; };
   const MidiInput midi("Rack", rack.sequencer_events);
   std::optional<Keyboard> keyboard("Rack");
 
@@ -278,16 +280,18 @@ TEST(Rack, NotesEndThoughMidiWasLost) {
   keyboard->Control(1, 0);
   EXPECT_TRUE(WaitFor(is_silent));
 
+  keyboard->Control(64, 127);
   keyboard->Press(62, 100);
   ASSERT_TRUE(WaitFor(plays));
   std::optional<Keyboard> other("Rack");
+  other->Control(64, 127);
   other->Press(62, 100, 1);
   ASSERT_TRUE(WaitFor([&] { return hears(1); }));
   other.reset();
   EXPECT_TRUE(WaitFor([&] { return !hears(1); }));
-  EXPECT_TRUE(plays()) << "a key that somebody else holds";
+  EXPECT_TRUE(plays() && pedal_is_down()) << "a key and a pedal that somebody else holds";
   keyboard.reset();
-  EXPECT_TRUE(WaitFor(is_silent));
+  EXPECT_TRUE(WaitFor([&] { return is_silent() && !pedal_is_down(); }));
 }
 
 TEST(MessageBuffer, KeepsSixteenNoticesUntilItPrints) {

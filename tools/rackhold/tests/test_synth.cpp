@@ -69,7 +69,7 @@ void SelectProgram(LADSPA_Handle handle, unsigned long bank, unsigned long progr
 }
 
 int GetController(LADSPA_Handle, unsigned long port) {
-  return port == GAIN ? DSSI_CC(7) : DSSI_NONE;
+  return port == GAIN ? DSSI_CC(7) : port == PITCH ? DSSI_CC(64) : DSSI_NONE;
 }
 
 constexpr LADSPA_PortDescriptor kinds[] = {
