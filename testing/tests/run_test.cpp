@@ -7,6 +7,7 @@
 #include "support/command.h"
 #include "support/scratch_folder.h"
 
+using testing::AnyOf;
 using testing::HasSubstr;
 using testing::MatchesRegex;
 using testing::Not;
@@ -174,16 +175,19 @@ TEST(Run, NamesTheUserWhomTheServerServes) {
     other || echo has ended
     kill -KILL $(cat /dev/shm/run-*/server)
     flock /dev/shm/run-*/server true  # until it has ended
-    # The servers of other tests have the same name.
+    # Servers elsewhere on this machine have the same name.
     if unshare --net true 2>&-; then alone="unshare --net"; fi
-    other echo goes on
+    other echo goes on ${alone:+alone}
 )sh") + " 2>&1 | grep -vE 'no right to|Killed'");
-  const std::string message =
+  const std::string serves =
       "The audio server serves the user nobody: your programs can't connect to it.\n";
-  EXPECT_EQ(run.output, message + "goes on\n" + message + "has ended\n" +
-                            "No audio server can start: one of the user nobody has left files in "
-                            "/dev/shm. nobody or root must remove them: rm /dev/shm/jack*\n" +
-                            "goes on\n");
+  const std::string left =
+      "No audio server can start: one of the user nobody has left files in /dev/shm. nobody or "
+      "root must remove them: rm /dev/shm/jack*\n";
+  const std::string before = serves + "goes on\n" + serves + "has ended\n";
+  // Unless it is alone, one of those may pass for the server that was killed.
+  EXPECT_THAT(run.output, AnyOf(before + left + "goes on alone\n", before + left + "goes on\n",
+                                before + serves + "goes on\n"));
 }
 
 TEST(Run, ShowsTheMainJobWithoutADisplay) {
