@@ -107,6 +107,7 @@ void start_note(Patch& patch, int channel, int note, float velocity, uint32_t ti
       voice.dir = before.dir;
       voice.pos = before.pos;
       voice.frac = before.frac;
+      voice.age = before.age;
     }
   }
   voice.active = true;

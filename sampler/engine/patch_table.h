@@ -22,6 +22,7 @@ struct Voice {
   int release_countdown = -1;  // frames until the release, -1 while none is due
   bool released = false;
   uint32_t start_tick = 0;
+  int age = 0;      // frames that have sounded, counted up to FADE_FRAMES
   int channel = 0;  // where its note came from, -1 for the screen
   int note = 0;
   float velocity = 0;

@@ -100,9 +100,15 @@ const Values& tick_lfo(Voice& voice, int type, Values& values) {
 }
 
 /// A hand or a controller moves a patch's value in steps, which would click in a voice that sounds:
-/// this one follows smoothly.
+/// this one follows smoothly, in a straight line through each block.
 void follow(float& heard, float value, float sensitivity, std::span<float> values) {
-  for (float& each : values) each = sensitivity * (heard += (value - heard) / FADE_FRAMES);
+  static_assert(RENDER_BLOCK <= FADE_FRAMES, "A longer line would go beyond the value.");
+  const float start = heard, step = (value - heard) / FADE_FRAMES;
+  const int count = static_cast<int>(values.size());
+  for (int i = 0; i < count; ++i) {
+    values[i] = sensitivity * (start + step * static_cast<float>(i + 1));
+  }
+  heard = start + step * static_cast<float>(count);
   if (std::abs(value - heard) < 1e-3f) heard = value;
 }
 
@@ -406,11 +412,17 @@ void render_block(const Patch& patch, Voices& voices, GlobalLfos& lfos, float* b
   std::array<Release, PATCH_VOICE_COUNT> release{};
   std::array<bool, PATCH_PITCH> moves{};
   for (int v = 0; v < PATCH_VOICE_COUNT; ++v) {
-    if (!voices[v].active) continue;
-    release[v] = next_release(patch.settings, voices[v]);
+    Voice& voice = voices[v];
+    if (!voice.active) continue;
+    release[v] = next_release(patch.settings, voice);
     moves[PATCH_VOLUME] |= release[v].frame < frames;
+    // A sequencer may send the controllers of an accent just after its note.
+    if (voice.age < FADE_FRAMES) {
+      for (int type = 0; type < PATCH_PITCH; ++type) voice.value[type] = block.shape[type].value;
+      voice.age += frames;
+    }
     for (int type = 0; type < PATCH_PITCH; ++type) {
-      moves[type] |= voices[v].value[type] != block.shape[type].value;
+      moves[type] |= voice.value[type] != block.shape[type].value;
     }
   }
   for (int type = 0; type < PATCH_PITCH; ++type) {

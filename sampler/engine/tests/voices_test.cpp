@@ -221,12 +221,24 @@ TEST_F(VoicesTest, FilterClosesWithoutAClick) {
   EXPECT_LT(step, 1.1 * 2 * kPi / 441);
 }
 
+TEST_F(VoicesTest, ControllersThatComeWithANoteHoldAtOnce) {
+  const int id = SteadyPatch();
+  // After so many frames of the note, the volume changes.
+  for (const auto& [frames, volume] : {std::pair(0, 0.5f), std::pair(FADE_FRAMES - 1, 0.75f)}) {
+    patch_stop_all();
+    patch_trigger_patch(id, 60, 1, 0);
+    Render(frames);
+    patch_control(0, PATCH_VOLUME, volume);
+    EXPECT_THAT(Render(300), Each(volume_curve(volume))) << frames;
+  }
+}
+
 TEST_F(VoicesTest, ControllersThatJumpDontClick) {
   const int id = SteadyPatch();
   const std::pair<PatchParamType, float> cases[] = {
       {PATCH_VOLUME, 0}, {PATCH_VOLUME, 1}, {PATCH_PANNING, 1}, {PATCH_PANNING, 0}};
   patch_trigger_patch(id, 60, 1, 0);
-  float heard = Render(1).back();
+  float heard = Render(FADE_FRAMES).back();
   for (const auto& [type, value] : cases) {
     patch_control(0, type, value);
     const float before = heard;
@@ -373,6 +385,7 @@ TEST_F(NotesTest, AreTakenAwayWithoutAClick) {
          patch_set_monophonic(id, 1);
          patch_set_legato(id, 1);
          patch_trigger_patch(id, 61, 1, 8);
+         patch_control(0, PATCH_VOLUME, 0);
        }},
   };
   for (const auto& [name, take] : cases) {
