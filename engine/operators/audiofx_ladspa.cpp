@@ -36,12 +36,13 @@ float DefaultFromBounds(const OPERATOR::PARAMETER_INFO& info, bool is_rate) {
   return is_rate ? kUsualRate : 1;
 }
 
-/// Whether it is a long way between two values of a control. Frequencies are heard as ratios.
+/// Whether it is a long way between two values of a control. Frequencies are heard as ratios,
+/// decibels aren't: their range begins below 0.
 bool IsFar(float a, float b, const OPERATOR::PARAMETER_INFO& info) {
   const auto [lower, upper] = std::minmax(a, b);
   const bool has_range = info.bounded_below && info.bounded_above;
   return (has_range && upper - lower > (info.upper_bound - info.lower_bound) / 4) ||
-         (lower >= 0 && upper > 2 * lower);
+         (info.lower_bound >= 0 && lower >= 0 && upper > 2 * lower);
 }
 
 }  // namespace

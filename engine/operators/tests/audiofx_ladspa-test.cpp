@@ -401,6 +401,15 @@ TEST(Ladspa, AGainIsHeardWhileItIsTurnedByEar) {
   input = 0.25f;
   EXPECT_FLOAT_EQ(play(1), 0.25f * std::pow(10.0f, gain / 20.0f));
 
+  input = 0.01f;
+  play(2000);
+  for (const float other : {3, 12, 5, 6, 5, 6, 5, 6}) {
+    effect.glide_parameter(1, other);
+    play(10);
+    if (other == 5) input = 0.25f;
+  }
+  EXPECT_FLOAT_EQ(play(1), 0.25f * std::pow(10.0f, 0.3f)) << "half as many decibels aren't far";
+
   effect.glide_parameter(1, -12);
   play(1000);
   float loudest = 0;
