@@ -124,6 +124,30 @@ LAYOUT LayoutOf(int file, SF_INFO info) {
   return layout;
 }
 
+/// Whether a VOC file has more than one block: the library takes their headers for sound. Where the
+/// only one's header counts too little, as in a recording that was cut off, what follows is sound,
+/// and no chain of blocks that leads to the end.
+bool HasMoreBlocks(int file, const LAYOUT& layout) {
+  if ((layout.format & SF_FORMAT_TYPEMASK) != SF_FORMAT_VOC) return false;
+  off_t place = 26;  // of the first block
+  int blocks = 0;
+  for (; place < layout.end; ++blocks) {
+    unsigned char head[4] = {};  // its kind and length
+    const bool is_read = pread(file, head, sizeof head, place) == sizeof head;
+    const int length = head[1] | head[2] << 8 | head[3] << 16;
+    if (!is_read || head[0] == 0 || length == 0) return false;
+    place += sizeof head + length;
+  }
+  return blocks > 1 && place <= lseek(file, 0, SEEK_END);
+}
+
+/// One byte behind the sound ends a VOC file. Each update adds another one, and the old one would
+/// become sound. Files with fewer than 16 bits, which the engine never writes, don't stay whole.
+void RemoveEnd(SNDFILE* updated, SF_INFO info) {
+  if (info.format == (SF_FORMAT_VOC | SF_FORMAT_PCM_16))
+    sf_command(updated, SFC_FILE_TRUNCATE, &info.frames, sizeof info.frames);
+}
+
 /// As soon as a file is opened for an update, the library writes a header of its own. Where another
 /// program has written a longer one, all samples move; and some files are refused only after that.
 /// So it gets a copy first, in memory and without the sound.
@@ -132,7 +156,7 @@ bool KeepsItsSound(const std::string& name, const SF_INFO& format) {
             copy = memfd_create("trial", MFD_CLOEXEC);
   const LAYOUT layout = LayoutOf(file, format);
   bool is_kept = layout != LAYOUT{} && layout.start <= kLongestHeader &&
-                 ftruncate(copy, lseek(file, 0, SEEK_END)) == 0;
+                 !HasMoreBlocks(file, layout) && ftruncate(copy, lseek(file, 0, SEEK_END)) == 0;
   for (off_t place : {off_t{0}, layout.end})  // what stands before the sound and behind it
     is_kept = is_kept && lseek(copy, place, SEEK_SET) == place &&
               sendfile(copy, file, &place, kLongestHeader) >= 0;
@@ -140,6 +164,7 @@ bool KeepsItsSound(const std::string& name, const SF_INFO& format) {
     SF_INFO info = format;
     lseek(copy, 0, SEEK_SET);
     SNDFILE* const updated = sf_open_fd(copy, SFM_RDWR, &info, SF_FALSE);
+    if (updated) RemoveEnd(updated, info);
     is_kept = updated && sf_close(updated) == 0 && LayoutOf(copy, format) == layout;
   }
   close(copy);
@@ -201,6 +226,7 @@ void SNDFILE_INTERFACE::open_file() {
   else if (access(name.c_str(), W_OK) == 0)
     file.reset(sf_open_fd(memfd_create("trial", MFD_CLOEXEC), SFM_WRITE, &info, SF_TRUE));
   if (!file) throw SETUP_ERROR(SETUP_ERROR::io_mode, problem);
+  if (is_update) RemoveEnd(file.get(), info);
   if (io_mode() == io_write)
     set_length_in_samples(0);
   else

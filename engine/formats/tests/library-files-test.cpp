@@ -234,6 +234,8 @@ TEST_F(LibraryFiles, AnUpdateNeverMovesTheSoundOfOtherPrograms) {
                      {"comment.aiff", sox + "--comment Take ", true},
                      {"comment.au", sox, false},
                      {"padded.w64", tagged + "le ", false},
+                     {"one-block.voc", sox + "-b 16 ", true},
+                     {"blocks.voc", tagged + "le -c:a pcm_s16le ", false},
                      {"tag-behind.aiff", tagged + "be ", false},
                      {"long-tag.aiff", sox, false}};
   for (const auto& c : cases) {
@@ -269,6 +271,26 @@ TEST_F(LibraryFiles, AnUpdateNeverMovesTheSoundOfOtherPrograms) {
     after->open();
     EXPECT_TRUE(IsSame(Read(*after), sound)) << c.name;
   }
+}
+
+TEST_F(LibraryFiles, AVocTakeThatWasCutOffCanGoOn) {
+  path_ = directory_.path("take.voc");
+  const auto file = Make<SNDFILE_INTERFACE>(path_, kWrite, {1, 44100, FORMAT::sfmt_s16_le, true});
+  file->open();
+  Write(*file, Ramp(1, 2000));
+  file->close();
+  std::string bytes = directory_.read("take.voc");
+  bytes[28] = 1;  // its header counts only some of the sound
+  directory_.write("take.voc", bytes);
+
+  file->set_io_mode(kUpdate);
+  for (int n = 0; n < 5; ++n) {
+    ASSERT_EQ(OpenError(*file), "") << n;
+    file->close();
+  }
+  const auto reader = Make<SNDFILE_INTERFACE>(path_, kRead);
+  reader->open();
+  EXPECT_TRUE(IsSame(Read(*reader), Ramp(1, 2000)));
 }
 
 TEST_F(LibraryFiles, AFileEndsBeforeItsHeaderCannotCountIt) {
