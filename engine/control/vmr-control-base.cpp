@@ -77,9 +77,12 @@ void VMR_CONTROL_BASE::need_engine(bool batch) {
 }
 
 void VMR_CONTROL_BASE::keep_errors(VMR_CHAINSETUP& csetup) {
-  for (const std::string& error : csetup.take_errors())
-    if (untold_errors_rep.find(error) == std::string::npos)
-      untold_errors_rep += (untold_errors_rep.empty() ? "" : " ") + error;
+  for (const std::string& error : csetup.take_errors()) keep_error(error);
+}
+
+void VMR_CONTROL_BASE::keep_error(const std::string& error) {
+  if (untold_errors_rep.find(error) == std::string::npos)
+    untold_errors_rep += (untold_errors_rep.empty() ? "" : " ") + error;
 }
 
 void VMR_CONTROL_BASE::start() {

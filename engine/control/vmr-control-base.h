@@ -111,10 +111,11 @@ class VMR_CONTROL_BASE {
   bool require_connected();
   /// Keeps the errors of inputs and outputs that no command has met.
   void keep_errors(VMR_CHAINSETUP& csetup);
+  void keep_error(const std::string& error);
 
   VMR_SESSION* const session_repp;
   VMR_CHAINSETUP* selected_chainsetup_repp;
-  std::string untold_errors_rep;  ///< what keep_errors() has kept
+  std::string untold_errors_rep;  ///< what these have kept
 
  private:
   /// Launches one unless there is one that can still run.

@@ -1,5 +1,10 @@
 // Chain setups: which there are, their settings and their position.
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
+#include <system_error>
 #include <utility>
 
 #include "audioio/audioio.h"
@@ -136,7 +141,9 @@ void VMR_CONTROL_OBJECTS::connect_chainsetup() {
               "selected_chainsetup_repp != 0 && selected_chainsetup_repp->is_valid() == true");
   if (session_repp->connected_chainsetup() == selected_chainsetup_repp && !require_reconnectable())
     return;
+  const VMR_CHAINSETUP* before = session_repp->connected_chainsetup();
   close_chainsetup();
+  if (before && before != selected_chainsetup_repp) sync_files();  // another song ends here
   const std::vector<AUDIO_IO*> inputs = selected_chainsetup_repp->inputs;
   const std::vector<AUDIO_IO*> outputs = selected_chainsetup_repp->outputs;
   std::string reason;
@@ -160,6 +167,7 @@ void VMR_CONTROL_OBJECTS::connect_chainsetup() {
 
 void VMR_CONTROL_OBJECTS::disconnect_chainsetup() {
   close_chainsetup();
+  sync_files();
   if (!untold_errors_rep.empty()) set_last_error(std::exchange(untold_errors_rep, {}));
 }
 
@@ -171,6 +179,34 @@ void VMR_CONTROL_OBJECTS::close_chainsetup() {
   VMR_CHAINSETUP& csetup = *session_repp->connected_chainsetup();
   session_repp->disconnect_chainsetup();
   keep_errors(csetup);
+  for (const AUDIO_IO* output : csetup.outputs) {
+    std::error_code ignored;
+    const std::string name = output->file_name();
+    const std::filesystem::path path = std::filesystem::absolute(name, ignored);
+    if (output->error().empty())
+      closed_files_rep[path] = name;
+    else  // told already: what the disk says would be a consequence
+      closed_files_rep.erase(path);
+  }
+}
+
+void VMR_CONTROL_OBJECTS::sync_files() {
+  for (const auto& [path, name] : std::exchange(closed_files_rep, {})) {
+    const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    const int error = file >= 0 && fsync(file) == 0 ? 0 : errno;
+    if (file >= 0) close(file);
+    // Others mean that it is no file on a disk, or has been moved.
+    if (error != EIO && error != ENOSPC && error != EDQUOT && error != EROFS) continue;
+    const std::string text =
+        "Unable to write all of \"" + name + "\": " + std::generic_category().message(error) + ".";
+    keep_error(text);
+    for (const auto& csetup : session_repp->chainsetups())
+      for (AUDIO_IO* output : csetup->outputs)
+        if (output->file_name() == name) {
+          output->report_error(text);
+          output->take_error();  // it is kept above
+        }
+  }
 }
 
 // Settings.

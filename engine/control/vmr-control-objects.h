@@ -1,6 +1,8 @@
 #pragma once
 
+#include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 
 #include "control/vmr-control-base.h"
@@ -43,7 +45,8 @@ class VMR_CONTROL_OBJECTS : public VMR_CONTROL_BASE {
   void save_chainsetup(const std::string& filename);
   /// Disconnects the one that is connected, which ends its engine. Starts none.
   void connect_chainsetup();
-  /// Leaves what no command has told of errors of inputs and outputs, also when none is connected.
+  /// Waits until the disk has all that was written. Leaves what no command has told of errors of
+  /// inputs and outputs, also when none is connected.
   void disconnect_chainsetup();
   /// Opens it in the user's text editor, as a file, and waits.
   void edit_chainsetup();
@@ -170,8 +173,12 @@ class VMR_CONTROL_OBJECTS : public VMR_CONTROL_BASE {
   void wave_edit_audio_object();
 
  protected:
-  /// Disconnects on the way to something else: errors wait for disconnect_chainsetup().
+  /// Disconnects on the way to something else, which may be music that goes on: errors, and the
+  /// disk, wait for disconnect_chainsetup().
   void close_chainsetup();
+  /// Where the music ends: waits until the disk has all of the files that were closed. What it
+  /// refuses only now is kept as an error.
+  void sync_files();
 
   // What an operation needs. They answer false, and leave an error, when it isn't there.
 
@@ -212,4 +219,6 @@ class VMR_CONTROL_OBJECTS : public VMR_CONTROL_BASE {
   AUDIO_IO* selected_audio_object_repp = nullptr;
   AUDIO_IO* selected_audio_input_repp = nullptr;
   AUDIO_IO* selected_audio_output_repp = nullptr;
+  /// Those that sync_files() waits for, with the names that the user knows.
+  std::map<std::filesystem::path, std::string> closed_files_rep;
 };

@@ -199,7 +199,7 @@ std::string VMR_CONTROL::missing_for(unsigned needs) {
 }
 
 void VMR_CONTROL::reconnect() {
-  if (!is_selected()) return;  // the command has removed it
+  if (!is_selected()) return sync_files();  // the command has removed it
   if (connect_or_say_why(" Can't reconnect chainsetup.") && was_running_rep) {
     DBC_CHECK(!is_running(), "is_running() != true");
     start();

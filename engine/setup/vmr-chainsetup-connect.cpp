@@ -1,11 +1,9 @@
-#include <fcntl.h>
 #include <jack/jack.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <cmath>
 #include <filesystem>
 #include <system_error>
@@ -275,7 +273,6 @@ void VMR_CHAINSETUP::disable() {
   if (!is_enabled()) return;
   Log(VMR_LOGGER::SYSTEM, "Closing chainsetup \"", name(), "\"");
   close_objects();
-  sync_files();
   is_enabled_rep = false;
 }
 
@@ -316,8 +313,8 @@ void VMR_CHAINSETUP::renew_objects() {
     if (has_failed(n)) realign_output(n);
     if (has_failed(n))
       throw Error(STRING_BUILDER() << "The recording in \"" << outputs[n]->file_name()
-                                   << "\" can't go on after its error. Give the next one another "
-                                      "name, or it is replaced.");
+                                   << "\" can't go on after its error. The next one needs "
+                                      "another name.");
   }
   if (!has_lost_objects()) return;
   Log(VMR_LOGGER::INFO, "Opening the realtime objects again.");
@@ -360,20 +357,6 @@ void VMR_CHAINSETUP::close_objects() {
     if (device->is_open()) device->close();
   }
   impl_repp->server_buffersize.reset();
-}
-
-void VMR_CHAINSETUP::sync_files() {
-  for (AUDIO_IO* output : outputs) {
-    if (!output->error().empty()) continue;  // told already: this would be a consequence
-    const std::string name = output->file_name();
-    const int file = open(name.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-    const int error = file >= 0 && fsync(file) == 0 ? 0 : errno;
-    if (file >= 0) close(file);
-    // Others mean that it is no file on a disk, or has been moved.
-    if (error == EIO || error == ENOSPC || error == EDQUOT || error == EROFS)
-      output->report_error("Unable to write all of \"" + name +
-                           "\": " + std::generic_category().message(error) + ".");
-  }
 }
 
 std::string VMR_CHAINSETUP::error() const {

@@ -201,7 +201,7 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   bool is_valid_for_connection(bool verbose) const;
   /// Opens everything. Throws VMR_ERROR; what was opened by then stays so until the next try.
   void enable();
-  /// Closes everything. What was written is on its disk then, or error() tells of it.
+  /// Closes everything. What was written may still be on its way to the disk.
   void disable();
   /// A real-time object has lost its sound card or the audio server, the server has changed, or a
   /// file takes no more sound.
@@ -308,9 +308,6 @@ class VMR_CHAINSETUP : public VMR_CHAINSETUP_POSITION {
   void check_updated_format(size_t output) const;
   void refine_start_positions();
   void close_objects();
-  /// Waits until the disk has all that the closed outputs have written. What it refuses only now
-  /// becomes their error.
-  void sync_files();
   std::vector<AUDIO_IO*> renewable_objects() const;
   std::vector<std::string> losses() const;
   void close_renewable_objects();

@@ -43,10 +43,12 @@ class FULL_DISK {
 };
 
 bool loses_cache = false;  ///< as a disk that is pulled out, or smaller than it says
+int disk_waits = 0;
 
 }  // namespace
 
 extern "C" int fsync(int) {
+  ++disk_waits;
   errno = EIO;
   return loses_cache ? -1 : 0;
 }
@@ -367,6 +369,34 @@ TEST_F(ControlTest, WhatIsToldAsDoneIsOnTheDisk) {
               "e Unable to write all of \"" + take + "\": Input/output error.");
     set_up({"cs-disconnect", "cs-remove"});
     loses_cache = false;
+  }
+}
+
+/// On a slow stick that takes seconds, in which a live effect beside the recording would be silent.
+TEST_F(ControlTest, OnlyWhereMusicEndsItWaitsForTheDisk) {
+  directory.write("in.raw", std::string(4000, 'x'));
+  set_up({"cs-add next", "c-add a", "ai-add null", "ao-add null"});
+  const struct {
+    std::vector<std::string> changes;
+    std::string end;
+  } cases[] = {{{"cs-set-length 1", "cs-connect"}, "cs-disconnect"},
+               {{"ao-add null", "ao-select take.wav", "ao-remove"}, "cs-disconnect"},
+               {{"cs-set-length 1", "cs-select next"}, "cs-connect"},
+               {{"cs-set-length 1"}, "cs-remove"}};
+  for (const auto& [changes, end] : cases) {
+    set_up({"cs-add job", "c-add a", "ai-add in.raw", "ao-add take.wav", "run"});
+    disk_waits = 0;
+    set_up(changes);
+    EXPECT_EQ(disk_waits, 0) << end;
+    std::filesystem::current_path("/");
+    loses_cache = true;
+    const std::string answer = run(end);
+    loses_cache = false;
+    EXPECT_EQ(disk_waits, 1) << end;
+    const std::string error = "e Unable to write all of \"take.wav\": Input/output error.";
+    EXPECT_EQ(end == "cs-disconnect" ? answer : run("cs-disconnect"), error) << end;
+    std::filesystem::current_path(directory.path());
+    if (end != "cs-remove") set_up({"cs-select job", "cs-remove"});
   }
 }
 
