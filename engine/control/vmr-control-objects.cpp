@@ -184,28 +184,30 @@ void VMR_CONTROL_OBJECTS::close_chainsetup() {
     const std::string name = output->file_name();
     const std::filesystem::path path = std::filesystem::absolute(name, ignored);
     if (output->error().empty())
-      closed_files_rep[path] = name;
+      closed_files_rep[path] = {name, &csetup};
     else  // told already: what the disk says would be a consequence
       closed_files_rep.erase(path);
   }
 }
 
 void VMR_CONTROL_OBJECTS::sync_files() {
-  for (const auto& [path, name] : std::exchange(closed_files_rep, {})) {
+  for (const auto& [path, closed] : std::exchange(closed_files_rep, {})) {
     const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
     const int error = file >= 0 && fsync(file) == 0 ? 0 : errno;
     if (file >= 0) close(file);
     // Others mean that it is no file on a disk, or has been moved.
     if (error != EIO && error != ENOSPC && error != EDQUOT && error != EROFS) continue;
-    const std::string text =
-        "Unable to write all of \"" + name + "\": " + std::generic_category().message(error) + ".";
+    const std::string text = "Unable to write all of \"" + closed.name +
+                             "\": " + std::generic_category().message(error) + ".";
     keep_error(text);
-    for (const auto& csetup : session_repp->chainsetups())
-      for (AUDIO_IO* output : csetup->outputs)
-        if (output->file_name() == name) {
-          output->report_error(text);
-          output->take_error();  // it is kept above
-        }
+    for (const auto& csetup : session_repp->chainsetups()) {
+      if (csetup.get() != closed.csetup) continue;  // which may have been removed
+      for (AUDIO_IO* output : csetup->outputs) {
+        if (output->file_name() != closed.name) continue;
+        output->report_error(text);
+        output->take_error();  // it is kept above
+      }
+    }
   }
 }
 

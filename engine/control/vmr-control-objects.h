@@ -219,6 +219,10 @@ class VMR_CONTROL_OBJECTS : public VMR_CONTROL_BASE {
   AUDIO_IO* selected_audio_object_repp = nullptr;
   AUDIO_IO* selected_audio_input_repp = nullptr;
   AUDIO_IO* selected_audio_output_repp = nullptr;
-  /// Those that sync_files() waits for, with the names that the user knows.
-  std::map<std::filesystem::path, std::string> closed_files_rep;
+  struct CLOSED_FILE {
+    std::string name;  ///< as the user knows it
+    const VMR_CHAINSETUP* csetup;
+  };
+  /// Those that sync_files() waits for.
+  std::map<std::filesystem::path, CLOSED_FILE> closed_files_rep;
 };
