@@ -2,18 +2,21 @@
 
 #include <fcntl.h>
 #include <libintl.h>
+#include <linux/fs.h>
 #include <selinux/selinux.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cassert>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <memory>
 #include <optional>
 #include <utility>
-#include <vector>
 
 #include "system/install/access_list.h"
 #include "system/install/file_times.h"
@@ -629,25 +632,34 @@ Step Copy::copy_bytes(const Descriptor& destination) {
       S_ISREG(to.st_mode) &&
       (options_.sparse_mode == SPARSE_ALWAYS || (options_.sparse_mode == SPARSE_AUTO && has_holes));
 
-  constexpr blksize_t LARGEST_BLOCK = 4 << 20;
-  std::vector<char> block(to.st_blksize > 0 && to.st_blksize <= LARGEST_BLOCK ? to.st_blksize
-                                                                              : 512);
+  // Within one file system, both files may be able to share the content.
+  if (options_.sparse_mode == SPARSE_AUTO && ioctl(destination.get(), FICLONE, content_.get()) == 0)
+    return GO_ON;
+
+  constexpr blksize_t LARGEST_BLOCK = 4 << 20, FAST_BLOCK = 128 << 10;
+  blksize_t size = to.st_blksize > 0 && to.st_blksize <= LARGEST_BLOCK ? to.st_blksize : 512;
+  if (!makes_holes) size = std::max(size, FAST_BLOCK);  // small ones find more holes
+  const auto block = std::make_unique_for_overwrite<char[]>(size);
   off_t total = 0;
   bool ends_in_hole = false;
-  while (const ssize_t length = read(content_.get(), block.data(), block.size())) {
+  while (const ssize_t length = read(content_.get(), block.get(), size)) {
     if (length < 0) {
       if (errno == EINTR) continue;
       return refuse(errno, "reading %s", {source_});
     }
     total += length;
     // Nothing but zeros: the first byte is one, and each is like the one before it.
-    ends_in_hole = makes_holes && block[0] == 0 &&
-                   std::memcmp(block.data(), block.data() + 1, length - 1) == 0;
+    ends_in_hole =
+        makes_holes && block[0] == 0 && std::memcmp(block.get(), block.get() + 1, length - 1) == 0;
     if (ends_in_hole) {
-      if (lseek(destination.get(), length, SEEK_CUR) >= 0) continue;
+      // What follows may be a hole, too, and needs no reading.
+      off_t next = lseek(content_.get(), total, SEEK_DATA);
+      if (next < 0 && errno == ENXIO) next = lseek(content_.get(), 0, SEEK_END);
+      total = std::max(total, next);
+      if (lseek(destination.get(), total, SEEK_SET) >= 0) continue;
       return refuse(errno, "cannot lseek %s", {destination_});
     }
-    const std::string_view data(block.data(), length);
+    const std::string_view data(block.get(), length);
     if (full_write(destination.get(), data) != data.size())
       return refuse(errno, "writing %s", {destination_});
   }
@@ -727,8 +739,8 @@ void Copy::make_beside() {
 }
 
 std::string Copy::free_name() const {
-  const std::string begin =
-      join_names(directory_name(destination_), ".tillbox-" + std::to_string(getpid()) + "-");
+  const std::string begin = join_names(
+      directory_name(destination_), std::string(UNFINISHED_COPY) + std::to_string(getpid()) + "-");
   struct stat status;
   for (int i = 0;; ++i) {
     std::string name = begin + std::to_string(i);

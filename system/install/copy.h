@@ -6,6 +6,7 @@
 
 #include <functional>
 #include <string>
+#include <string_view>
 
 #include "system/tillbox/backup.h"
 #include "system/tillbox/hash.h"
@@ -67,3 +68,6 @@ bool copy(const std::string& source, const std::string& destination, bool destin
 
 /// For a signal handler that ends the program: removes the copy that is not complete.
 void remove_unfinished_copy();
+
+/// What its name begins with. Programs that were killed leave it.
+constexpr std::string_view UNFINISHED_COPY = ".tillbox-";

@@ -4,24 +4,23 @@
 #include <fcntl.h>
 #include <ftw.h>
 #include <getopt.h>
-#include <linux/magic.h>
-#include <spawn.h>
-#include <sys/file.h>
 #include <sys/stat.h>
-#include <sys/vfs.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <filesystem>
 #include <set>
 #include <string>
 #include <system_error>
 #include <vector>
+
+#include "system/tillbox/names.h"
+#include "system/treemove/messages.h"
+#include "system/treemove/other_disk.h"
+#include "system/treemove/signal_delay.h"
+#include "system/treemove/workshop.h"
 
 namespace {
 
@@ -35,102 +34,41 @@ struct Folder {
 
 // nftw hands nothing on to its callbacks.
 std::string from, to;
-bool verbose = false, failed = false;
+bool verbose = false;
 std::vector<Folder> closed;     ///< new ones, open until all is in them; parents first
 std::set<std::string> unmoved;  ///< folders of `from` that have no counterpart
-
-/// For what is moved, but couldn't keep everything.
-void warn(const char* format, const std::string& path, int error) {
-  std::fprintf(stderr, format, path.c_str(), std::strerror(error));
-}
-
-void report(const char* format, const std::string& path, int error) {
-  warn(format, path, error);
-  failed = true;
-}
 
 void set_mode(const std::string& folder, mode_t mode) {
   if (chmod(folder.c_str(), mode) != 0) warn("Could not set mode of %s: %s\n", folder, errno);
 }
 
-bool exists(const std::string& path) {
-  struct stat status;
-  return lstat(path.c_str(), &status) == 0;
-}
-
-/// Answers an error, or 0. What stands at `destination` already stays there.
-int rename_new(const std::string& path, const std::string& destination) {
-  if (renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, destination.c_str(), RENAME_NOREPLACE) == 0)
-    return 0;
-  if (errno != EINVAL) return errno;
-  // Some file systems don't know the flag.
-  if (exists(destination)) return EEXIST;
-  return rename(path.c_str(), destination.c_str()) == 0 ? 0 : errno;
-}
-
-/// The folder that a path lies in, with a dot behind it: "a/." of "a/b".
-std::string folder_of(const std::string& path) { return path.substr(0, path.rfind('/') + 1) + '.'; }
-
-/// Where a new folder is until it has its owner and mode, and a file from another disk until it is
-/// complete: in a folder beside the destination, named after the one that they come from. One run
-/// at a time has it. The `cp` that it started goes on when the run is killed, and keeps it.
-class Workshop {
- public:
-  Workshop(const std::string& path, const std::string& destination) {
-    struct stat source = {};
-    stat(folder_of(path).c_str(), &source);
-    folder_ = folder_of(destination) + "moving-" + std::to_string(source.st_dev) + '-' +
-              std::to_string(source.st_ino);
-    file_ = folder_ + '/' + destination.substr(destination.rfind('/') + 1);
-  }
-  ~Workshop() {
-    if (lock_ < 0) return;
-    leave();
-    close(lock_);
-  }
-  Workshop(const Workshop&) = delete;
-  Workshop& operator=(const Workshop&) = delete;
-
-  /// Waits for another run. False when there is no such folder, and none could be made.
-  bool enter(bool makes) {
-    struct stat status;
-    do {
-      if (makes && mkdir(folder_.c_str(), S_IRWXU) != 0 && errno != EEXIST) return false;
-      if (lock_ >= 0) close(lock_);
-      lock_ = open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
-    } while (lock_ >= 0 && flock(lock_, LOCK_EX) == 0 && fstat(lock_, &status) == 0 &&
-             status.st_nlink == 0);  // the other one has removed it
-    return lock_ >= 0;
-  }
-  /// False when the disk takes no more changes.
-  bool leave() const { return rmdir(folder_.c_str()) == 0 || errno == ENOTEMPTY; }
-  int descriptor() const { return lock_; }
-  const std::string& file() const { return file_; }
-
- private:
-  std::string folder_, file_;
-  int lock_ = -1;
-};
-
 /// Answers an error, or 0.
 int create_folder(const char* path, const std::string& destination, mode_t mode,
                   const struct stat& source) {
-  Workshop workshop(path, destination);
+  const SignalDelay delay;
+  Workshop workshop(workshop_folder(path, destination));
   if (exists(destination)) {
-    workshop.enter(false);  // it goes, if another run has left it empty
-    return EEXIST;
+    // It goes, if another run has left it empty, and so does the one for the folder's files.
+    Workshop(workshop_folder(path, join_names(destination, "."))).enter(false);
+    return workshop.enter(false) == EWOULDBLOCK ? EWOULDBLOCK : EEXIST;
   }
-  if (!workshop.enter(true)) return errno;
-  if (mkdir(workshop.file().c_str(), S_IRWXU) != 0 && errno != EEXIST) return errno;
-  if (lchown(workshop.file().c_str(), source.st_uid, source.st_gid) != 0)
+  if (const int error = workshop.enter(true)) return error;
+  const std::string folder = join_names(workshop.folder(), last_component(destination));
+  if (mkdir(folder.c_str(), S_IRWXU) != 0 && errno != EEXIST) return errno;
+  if (lchown(folder.c_str(), source.st_uid, source.st_gid) != 0)
     warn("Could not set owner of %s: %s\n", destination, errno);
-  set_mode(workshop.file(), mode);
-  return rename_new(workshop.file(), destination);
+  set_mode(folder, mode);
+  const int error = rename_new(folder, destination);
+  if (error) rmdir(folder.c_str());
+  return error;
 }
 
 void make_folder(const char* path, const std::string& destination, const struct stat& status) {
   const mode_t mode = status.st_mode & 07777, open_mode = mode | S_IRWXU;
-  if (const int error = create_folder(path, destination, open_mode, status)) {
+  int error;
+  while ((error = create_folder(path, destination, open_mode, status)) == EWOULDBLOCK)
+    wait_for_other_run();
+  if (error) {
     report("Could not make directory %s: %s\n", destination, error);
     // Only the user's own TO may be a link to a folder: others can lead anywhere.
     const auto examine = path == from ? stat : lstat;
@@ -145,129 +83,13 @@ void make_folder(const char* path, const std::string& destination, const struct 
   if (mode != open_mode) closed.push_back({destination, mode});
 }
 
-/// While it exists, the signals that would end this program wait. Ignored ones stay ignored.
-class SignalDelay {
- public:
-  SignalDelay() {
-    std::signal(SIGCHLD, SIG_DFL);  // ignored, it would hide how `cp` ends
-    sigemptyset(&signals_);
-    sigaddset(&signals_, SIGCHLD);
-    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
-      struct sigaction action;
-      if (sigaction(signal, nullptr, &action) == 0 && action.sa_handler != SIG_IGN)
-        sigaddset(&signals_, signal);
-    }
-    sigprocmask(SIG_BLOCK, &signals_, &mask_);
-  }
-  ~SignalDelay() { sigprocmask(SIG_SETMASK, &mask_, nullptr); }
-  SignalDelay(const SignalDelay&) = delete;
-  SignalDelay& operator=(const SignalDelay&) = delete;
-
-  /// Answers the child's exit status, or -1 when a signal came first: that ends the child at once.
-  int wait_for(pid_t child) const {
-    int status = 0, signal = 0, ending = 0;
-    while (waitpid(child, &status, WNOHANG) == 0 && sigwait(&signals_, &signal) == 0) {
-      if (signal == SIGCHLD) continue;
-      ending = signal;
-      kill(child, SIGKILL);
-    }
-    if (ending) raise(ending);  // it waits again
-    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
-  }
-
- private:
-  sigset_t signals_, mask_;
-};
-
-/// Answers its exit status, or -1 when it came to no end.
-int run_cp(const char* mode, const char* option, const std::string& path, const std::string& copied,
-           const SignalDelay& signals) {
-  std::string arguments[] = {"cp", mode, option, "--", path, copied};
-  char* texts[std::size(arguments) + 1] = {};
-  for (size_t i = 0; i < std::size(arguments); ++i) texts[i] = arguments[i].data();
-  pid_t child;
-  if (const int error = posix_spawn(&child, "/bin/cp", nullptr, nullptr, texts, environ)) {
-    std::fprintf(stderr, "Could not exec /bin/cp: %s\n", std::strerror(error));
-    return -1;
-  }
-  return signals.wait_for(child);
-}
-
-/// Answers whether the copy is good: it is, too, where the disk knows no owners or access lists.
-bool copy(const std::string& path, const std::string& copied, mode_t mode,
-          const SignalDelay& signals) {
-  if (run_cp("-dR", "-T", path, copied, signals) != 0) return false;
-  const bool is_file = S_ISREG(mode);
-  if (is_file) chmod(copied.c_str(), S_IRUSR | S_IWUSR);  // `cp` opens it once more
-  const char* const option = is_file ? "--attributes-only" : "--remove-destination";
-  const int status = run_cp("-aT", option, path, copied, signals);
-  // Without the owner, `cp` gives it no mode either. A foreign program gets no rights of this user.
-  if (status > 0) fchmodat(AT_FDCWD, copied.c_str(), mode & 01777, AT_SYMLINK_NOFOLLOW);
-  return status >= 0;
-}
-
-/// Whether somebody has the file open to write on: then it gets no lease.
-bool is_written(const std::string& path) {
-  const int descriptor = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-  fcntl(descriptor, F_SETSIG, SIGURG);  // which is ignored, should somebody open it just now
-  bool is_refused = fcntl(descriptor, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
-  struct statfs disk;
-  // Servers refuse it for reasons of their own.
-  if (is_refused && fstatfs(descriptor, &disk) == 0)
-    is_refused = disk.f_type != NFS_SUPER_MAGIC && disk.f_type != CIFS_SUPER_MAGIC &&
-                 disk.f_type != SMB2_SUPER_MAGIC;
-  close(descriptor);
-  return is_refused;
-}
-
-/// Whether a file can go when it is copied. What was or will be written meanwhile would be lost.
-bool may_go(const std::string& path, const struct stat& before) {
-  struct stat now;
-  if (lstat(path.c_str(), &now) != 0 || access(folder_of(path).c_str(), W_OK) != 0) {
-    report("Could not remove %s: %s\n", path, errno);
-    return false;
-  }
-  if (now.st_size == before.st_size && now.st_mtim.tv_sec == before.st_mtim.tv_sec &&
-      now.st_mtim.tv_nsec == before.st_mtim.tv_nsec && !(S_ISREG(now.st_mode) && is_written(path)))
-    return true;
-  std::fprintf(stderr, "Could not move %s: somebody writes to it\n", path.c_str());
-  failed = true;
-  return false;
-}
-
-/// Answers an error, or 0. The source goes when the copy is on the disk, under its name.
-int move_to_other_disk(const std::string& path, const std::string& destination,
-                       const struct stat& status) {
-  if (!may_go(path, status)) return 0;
-  Workshop workshop(path, destination);
-  if (!workshop.enter(true)) return errno;
-  std::string copied = workshop.file();
-  std::remove(copied.c_str());  // a run that was killed has left it
-  if (exists(destination)) return EEXIST;
-  const SignalDelay signals;
-  const auto flush = [&] { return syncfs(workshop.descriptor()) == 0 ? 0 : errno; };
-  int error = 0;
-  if (!copy(path, copied, status.st_mode, signals)) {
-    failed = true;
-  } else if (!(error = flush()) && !(error = rename_new(copied, destination))) {
-    copied = destination;
-    // When the disk's journal breaks off, the next change is refused, but not always the flush.
-    error = flush();
-    if (!error && !workshop.leave()) error = errno;
-    if (!error && may_go(path, status)) {
-      if (std::remove(path.c_str()) == 0) return 0;
-      error = errno;
-    }
-  }
-  std::remove(copied.c_str());
-  workshop.leave();
-  return error;
-}
-
 void move_file(const std::string& path, const std::string& destination, const struct stat& status) {
-  int error = rename_new(path, destination);
-  if (error == EXDEV) error = move_to_other_disk(path, destination, status);
-  if (error) report("Could not move to %s: %s\n", destination, error);
+  const int error = rename_new(path, destination);
+  if (error == EXDEV) {
+    move_to_other_disk(path, destination, status);
+  } else if (error) {
+    report("Could not move to %s: %s\n", destination, error);
+  }
 }
 
 int move_entry(const char* path, const struct stat* status, int type, FTW* place) {
@@ -363,7 +185,9 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "Could not move %s into itself\n", from.c_str());
     return 1;
   }
+  begin_moves(argv[0]);
   const int walk = nftw(from.c_str(), move_entry, 100, FTW_PHYS);
+  finish_moves();
   for (auto folder = closed.rbegin(); folder != closed.rend(); ++folder)
     set_mode(folder->path, folder->mode);
   if (walk != 0) return walk;

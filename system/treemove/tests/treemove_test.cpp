@@ -99,19 +99,19 @@ TEST(Treemove, KeepsWhatIsThereAlready) {
 
 namespace {
 
-/// Another disk, in the folder `disk`, and another `cp`: a script that finds the real one in ./cp,
-/// a source in $4 and its copy in $5.
+/// Another disk, in the folder `disk`. "met CALL:WHAT" before a program says what happens to it at
+/// that call of the system.
 class OtherDisk {
  public:
-  OtherDisk() { Run("mkdir disk; mount -t tmpfs t disk; cp /bin/cp cp"); }
+  OtherDisk() { Run("mkdir disk; mount -t tmpfs t disk"); }
   ~OtherDisk() { Run("umount disk"); }
 
   std::string Run(const std::string& line) const {
-    return house::Run("cd " + scratch_.path() + "; " + line).output;
-  }
-  std::string RunWithCp(const std::string& script, const std::string& line) const {
-    scratch_.write("script", "#!/bin/sh\n" + script + "\n");
-    return Run("chmod +x script; mount --bind script /bin/cp; " + line + "; umount -l /bin/cp");
+    return house::Run("cd " + scratch_.path() + R"(
+      met() { what=$1; shift; strace -f -o log -e inject=$what "$@"; }
+      export ASAN_OPTIONS=detect_leaks=0  # which doesn't go together with strace
+      )" + line)
+        .output;
   }
 
  private:
@@ -120,50 +120,99 @@ class OtherDisk {
 
 }  // namespace
 
+TEST(Treemove, KeepsWhatBelongsToAFile) {
+  if (!house::MayMount() || !house::IsRoot()) GTEST_SKIP() << "needs root";
+  const OtherDisk other;
+  other.Run(
+      R"(mkdir from; cd from; echo text >text; truncate -s 1M hole; ln -s nowhere link; mkfifo pipe; echo run >program
+    chown -h 1:2 text link; chown 3 program; chmod 6751 program; chmod 400 text
+    touch -hd '2001-02-03 04:05:06.789012345' *
+    python3 -c 'import os, struct
+os.setxattr("text", "trusted.note", b"my take")
+os.setxattr("text", "system.posix_acl_access", struct.pack("<I" + 5 * "HHI", 2, 1, 4, 2**32 - 1,
+    2, 6, 7, 4, 4, 2**32 - 1, 16, 6, 2**32 - 1, 32, 0, 2**32 - 1))')");
+  const std::string list = R"(
+    find . ! -type d -printf '%P %M %U %G %s %T@ %l\n' | sort; stat -c %b hole
+    python3 -c 'import os; print(*sorted((name, os.getxattr("text", name)) for name in os.listxattr("text")))')";
+  const std::string before = other.Run("cd from" + list);
+  EXPECT_THAT(before, testing::HasSubstr("my take"));
+  EXPECT_EQ(other.Run("treemove from disk/to; ls -A . disk; cd disk/to" + list),
+            ".:\ndisk\n\ndisk:\nto\n" + before);
+}
+
+TEST(Treemove, LetsManyFilesShareAFlush) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
+  const OtherDisk other;
+  EXPECT_EQ(other.Run(R"(
+    mkdir -p from/sub; for i in $(seq 300); do echo $i >from/$i; echo $i >from/sub/$i; done
+    strace -f --seccomp-bpf -o log -e trace=syncfs treemove from disk/to; echo $(($(grep -c syncfs log) < 10))
+    cat disk/to/* disk/to/sub/* 2>/dev/null | sort -u | wc -l; ls -A disk/to | wc -l; ls)"),
+            "1\n300\n301\ndisk\nlog\n");
+}
+
 TEST(Treemove, GoesOnAfterItWasKilled) {
   if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   const OtherDisk other;
   // Killed while the file is copied, and before it has its name.
-  for (const std::string cp : {"head -c 9 \"$4\" >\"$5\"", "./cp \"$@\""}) {
-    SCOPED_TRACE(cp);
+  for (const std::string call : {"rename", "syncfs"}) {
+    SCOPED_TRACE(call);
     other.Run(
         "mkdir -p from/closed disk/to/own; echo the first take >from/closed/take; mkdir from/own; "
-        "chmod 550 from/closed from/own; chmod 711 disk/to/own");
-    other.RunWithCp(cp + "\nkill -9 $PPID", "treemove from disk/to");
+        "chmod 550 from/closed from/own; chmod 711 disk/to/own; "
+        "met " +
+        call + ":signal=KILL treemove from disk/to");
     EXPECT_EQ(other.Run("cat disk/to/closed/take"),
               "cat: disk/to/closed/take: No such file or directory\n");
     // A new take may have the name by then.
     other.Run("echo the whole take >from/closed/take; treemove from disk/to");
     EXPECT_EQ(other.Run("cat disk/to/closed/take; find disk/to -printf '%m %f\\n' | sort; ls; "
                         "rm -r disk/to"),
-              "the whole take\n550 closed\n644 take\n711 own\n755 to\ncp\ndisk\nscript\n");
+              "the whole take\n550 closed\n644 take\n711 own\n755 to\ndisk\nlog\n");
   }
+  // When it has its name, it isn't known from a file of the user.
+  EXPECT_THAT(other.Run("mkdir from; echo the take >from/take\n"
+                        "met syncfs:signal=KILL:when=2 treemove from disk/to\n"
+                        "treemove from disk/to; cat from/take disk/to/take; ls -A disk/to"),
+              testing::EndsWith("Could not move to disk/to/take: File exists\n"
+                                "Could not remove directory from: Directory not empty\n"
+                                "the take\nthe take\ntake\n"));
 }
 
 TEST(Treemove, ASignalLeavesNoPartOfACopy) {
   if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   const OtherDisk other;
-  EXPECT_THAT(other.RunWithCp("echo part >\"$5\"; kill $PPID; exec sleep 1000",
-                              "mkdir from; touch from/take; treemove from disk/to; echo $?; "
-                              "find from disk"),
-              testing::EndsWith("143\nfrom\nfrom/take\ndisk\ndisk/to\n"));
+  const std::string files = "mkdir -p from/sub; touch from/take from/sub/take; ",
+                    end = "echo $?; find from disk 2>/dev/null | sort; rm -rf disk/to";
+  // Both copies wait for the flush.
+  EXPECT_THAT(other.Run(files + "met utimensat:signal=TERM:when=2 treemove from disk/to; " + end),
+              testing::EndsWith("143\ndisk\ndisk/to\ndisk/to/sub\nfrom\nfrom/sub\nfrom/sub/take\n"
+                                "from/take\n"));
+  // Both are about to get their names.
+  EXPECT_THAT(other.Run("met syncfs:signal=TERM:when=1 treemove from disk/to; " + end),
+              testing::EndsWith("143\ndisk\ndisk/to\ndisk/to/sub\ndisk/to/sub/take\ndisk/to/take\n"
+                                "from\nfrom/sub\n"));
   // As `nohup` has it.
-  EXPECT_EQ(other.RunWithCp("kill $PPID; exec ./cp \"$@\"",
-                            "rmdir disk/to; (trap '' TERM; treemove from disk/to); echo $?; "
-                            "find from disk 2>/dev/null"),
-            "0\ndisk\ndisk/to\ndisk/to/take\n");
+  EXPECT_EQ(
+      other.Run(files + "(trap '' TERM; met utimensat:signal=TERM treemove from disk/to); " + end),
+      "0\ndisk\ndisk/to\ndisk/to/sub\n"
+      "disk/to/sub/take\ndisk/to/take\n");
 }
 
 TEST(Treemove, KeepsWhatIsBeingWritten) {
   if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
   const OtherDisk other;
-  const std::string line = "mkdir -p from; echo begin >from/take; treemove from disk/to",
-                    end = "; cat from/take; find disk; rmdir disk/to";
+  const std::string end = "; cat from/take; find disk; rmdir disk/to";
   const auto stays = testing::StartsWith("Could not move from/take: somebody writes to it\n");
-  EXPECT_THAT(other.Run("mkdir from; exec 5>from/take; " + line + end),
-              testing::AllOf(stays, testing::EndsWith("\nbegin\ndisk\ndisk/to\n")));
-  EXPECT_THAT(other.RunWithCp("./cp \"$@\"; echo the end >\"$4\"", line + end),
-              testing::AllOf(stays, testing::EndsWith("\nthe end\ndisk\ndisk/to\n")));
+  EXPECT_THAT(
+      other.Run("mkdir from; exec 5>from/take; echo begin >from/take; treemove from disk/to" + end),
+      testing::AllOf(stays, testing::EndsWith("\nbegin\ndisk\ndisk/to\n")));
+  // It grows when its copy is made.
+  EXPECT_THAT(other.Run(R"(
+    met syncfs:signal=STOP:when=1 treemove from disk/to &
+    until grep -qs 'stopped by' log; do sleep 0.01; done
+    echo end >>from/take; kill -CONT $(sed 's/ .*//;q' log); wait)" +
+                        end),
+              testing::AllOf(stays, testing::EndsWith("\nbegin\nend\ndisk\ndisk/to\n")));
 }
 
 TEST(Treemove, MovesToADiskWithoutOwners) {
@@ -175,8 +224,22 @@ TEST(Treemove, MovesToADiskWithoutOwners) {
           "ln -s nowhere from/link; chgrp -hR 1 from; chmod 6550 from/take\n"
           "setpriv --bounding-set=-chown,-dac_override treemove from disk/to; echo $?\n"
           "find disk/to/take -printf '%m %TY\n'; cat disk/to/take; readlink disk/to/link; ls"),
-      testing::AllOf(testing::HasSubstr("failed to preserve ownership"),
-                     testing::EndsWith("\n0\n550 2001\nthe take\nnowhere\ncp\ndisk\n")));
+      testing::AllOf(testing::HasSubstr("Could not set owner of disk/to/take: "),
+                     testing::EndsWith("\n0\n550 2001\nthe take\nnowhere\ndisk\n")));
+}
+
+TEST(Treemove, NamesNothingThatTheDiskMayLose) {
+  if (!house::MayMount()) GTEST_SKIP() << "needs the right to mount";
+  const OtherDisk other;
+  other.Run("mkdir -p from/sub; touch from/take from/sub/take");
+  // The second flush is that of the names.
+  for (const std::string flush : {"1", "2"}) {
+    EXPECT_THAT(other.Run("met syncfs:error=EIO:when=" + flush +
+                          " treemove from disk/to; echo $?; find from disk | sort; rm -r disk/to"),
+                testing::EndsWith("\n1\ndisk\ndisk/to\ndisk/to/sub\nfrom\nfrom/sub\nfrom/sub/take\n"
+                                  "from/take\n"))
+        << flush;
+  }
 }
 
 TEST(Treemove, KeepsWhatADiskDoesNotTake) {
