@@ -22,8 +22,6 @@ constexpr std::array kEvents = {T_EV_SaveLoop,         T_EV_SaveNewScene,
 
 constexpr const char* kNoLibrary = "CORE: ERROR: Library path not set in configuration!";
 
-constexpr const char* kDuplicate = "DISK: (DUPLICATE) Loop to load is already loaded at ID #%d.\n";
-
 /// All that a loop or scene has in the library.
 constexpr std::array kExtensions = {"ogg", "wav", "flac", "au", "xml"};
 
@@ -506,7 +504,7 @@ bool LoopLibrary::StartLoading() {
   if (!reader_->GetHash()) return true;
   const int index = app_.loopmgr->LockLoops()->ScanForHash(*reader_->GetHash());
   if (index < 0) return true;
-  std::printf(kDuplicate, index);
+  std::printf("DISK: (DUPLICATE) Loop to load is already loaded at ID #%d.\n", index);
   FinishLoading("");
   return false;
 }
@@ -535,32 +533,25 @@ void LoopLibrary::LoadSceneLoops(const std::string& filename) {
     loadtrouble_ = "The scene isn't loaded: its file is missing or damaged";
     return;
   }
-  // Loops that are there already change in the moment in which the scene becomes the current one:
-  // who saves it before the others are loaded saves what its file says.
-  const AudioQueue::Together together(*app_.queue);
   std::vector<LoadRequest> loops;
   for (const SceneLoop& loop : *scene) {
     const int index = loop.loopid.value_or(loadloopid_);
-    const auto hash = ReadHashText(loop.hash);
     if (loop.hash.empty()) {
       std::printf("DISK: Scene definition for loop (id %d) has missing hash!\n", index);
-    } else if (!hash) {
+    } else if (!ReadHashText(loop.hash)) {
       std::printf("DISK: Invalid MD5 hash '%s'\n", loop.hash.c_str());
     } else {
-      const std::string path = SavedName{loopbase_, loop.hash, {}}.GetFilename();
-      std::printf(" (loopid %d vol %.5f filename %s)\n", index, loop.volume, path.c_str());
-      if (const int there = map->ScanForHash(*hash); there >= 0) {
-        std::printf(kDuplicate, there);
-        app_.loopmgr->MixLoop(there, loop.volume, loop.data);
-        continue;
-      }
-      loops.push_back({.filename = path,
+      loops.push_back({.filename = SavedName{loopbase_, loop.hash, {}}.GetFilename(),
                        .index = index,
                        .vol = loop.volume,
                        .data = loop.data,
                        .kind = LoadRequest::kSceneLoop});
+      std::printf(" (loopid %d vol %.5f filename %s)\n", index, loop.volume,
+                  loops.back().filename.c_str());
     }
   }
+  // At once: who saves the scene before the others are loaded saves what its file says.
+  app_.loopmgr->MixScene(*scene);
   loadqueue_.insert(loadqueue_.begin(), loops.begin(), loops.end());
   progress_.numload += static_cast<int>(loops.size());
   curscene_ = *file;

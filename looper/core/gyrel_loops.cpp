@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <set>
 #include <utility>
 
 #include "looper/core/gyrel_audioio.h"
 #include "looper/core/gyrel_blockmanager.h"
+#include "looper/core/gyrel_filenames.h"
 #include "looper/core/gyrel_loopprocessors.h"
 #include "looper/core/gyrel_processor.h"
 #include "looper/core/gyrel_pulse.h"
@@ -58,29 +60,47 @@ int LoopManager::PlaceLoop(std::unique_ptr<Loop> loop, nframes_t pulselen, int i
   return index;
 }
 
-void LoopManager::MixLoop(int index, float vol, LoopData tempo) {
-  const LoopSlot& slot = map_.slots[index];
-  Loop* const loop = slot.loop.get();
-  loop->nextvol = vol;
-  app_.queue->Post([=] {
-    loop->vol = vol;
-    loop->nextvol = -1;
-  });
-  if (tempo.pulselen == 0) tempo = loop->saved;
-  if (tempo.pulselen < Pulse::kShortest) return;
-  if (tempo.nbeats == 0) tempo.nbeats = std::max<int32_t>(loop->nbeats, 1);
-  const Pulse* const before = loop->pulse;
-  if (before && (before->FollowsTransport() ||
-                 (before->GetLength() == tempo.pulselen && loop->nbeats == tempo.nbeats)))
-    return;
-  Pulse* const pulse = FindPulse(tempo.pulselen);
-  const bool leads =
-      pulse != GetCurrentPulse() && std::ranges::none_of(map_.slots, [&](const LoopSlot& other) {
-        return other.processor && other.GetPulse() == pulse;
-      });
-  loop->pulse = pulse;
-  loop->nbeats = tempo.nbeats;
-  if (slot.processor) slot.processor->Follow(pulse, tempo.nbeats, leads);
+void LoopManager::MixScene(const std::vector<SceneLoop>& scene) {
+  const AudioQueue::Together together(*app_.queue);
+  std::vector<std::pair<const LoopSlot*, LoopData>> tempos;
+  std::set<nframes_t> pulselens;
+  for (const SceneLoop& in_scene : scene) {
+    const auto hash = ReadHashText(in_scene.hash);
+    const int index = hash ? map_.ScanForHash(*hash) : -1;
+    if (index < 0) continue;
+    Loop* const loop = map_.slots[index].loop.get();
+    loop->nextvol = in_scene.volume;
+    app_.queue->Post([loop, vol = in_scene.volume] {
+      loop->vol = vol;
+      loop->nextvol = -1;
+    });
+    LoopData tempo = loop->saved;
+    if (in_scene.data.pulselen > 0) tempo.pulselen = in_scene.data.pulselen;
+    if (in_scene.data.nbeats > 0) tempo.nbeats = in_scene.data.nbeats;
+    if (tempo.pulselen < Pulse::kShortest || (loop->pulse && loop->pulse->FollowsTransport()))
+      continue;
+    tempos.emplace_back(&map_.slots[index], tempo);
+    pulselens.insert(tempo.pulselen);
+  }
+  for (const auto& [slot, tempo] : tempos) {
+    Pulse* const before = slot->loop->pulse;
+    const int32_t nbeats = slot->loop->nbeats;
+    if (before && before->GetLength() == tempo.pulselen && nbeats == tempo.nbeats) continue;
+    Pulse* const pulse = FindPulse(tempo.pulselen);
+    JoinPulse(*slot, pulse, tempo.nbeats);
+    const auto is_recorded = [=](const LoopSlot& other) {
+      return other.IsRecorded() && other.GetPulse() == before;
+    };
+    // Whoever plays in step with a loop that stays where it is, or is recorded, stays as well.
+    if (!before || pulselens.contains(before->GetLength()) ||
+        std::ranges::any_of(map_.slots, is_recorded))
+      continue;
+    for (const LoopSlot& other : map_.slots) {
+      if (other.loop && other.loop->pulse == before)
+        JoinPulse(other, pulse, int64_t{other.loop->nbeats} * tempo.nbeats / std::max(nbeats, 1));
+    }
+    ReplacePulse(before, pulse);
+  }
 }
 
 int LoopManager::FindPlace(int index, Range placement) {
@@ -303,6 +323,30 @@ Pulse* LoopManager::FindPulse(nframes_t len) {
   Pulse* const pulse = AddPulse(index, len);
   pulses_[index].is_loaded = true;
   return pulse;
+}
+
+void LoopManager::JoinPulse(const LoopSlot& slot, Pulse* pulse, int32_t nbeats) {
+  const bool leads =
+      pulse != GetCurrentPulse() && std::ranges::none_of(map_.slots, [&](const LoopSlot& other) {
+        return other.processor && other.GetPulse() == pulse;
+      });
+  nbeats = std::max(nbeats, 1);
+  slot.loop->pulse = pulse;
+  slot.loop->nbeats = nbeats;
+  if (slot.processor) slot.processor->Follow(pulse, nbeats, leads);
+}
+
+void LoopManager::ReplacePulse(Pulse* before, Pulse* pulse) {
+  const auto find = [&](const Pulse* its_pulse) {
+    return static_cast<int>(std::ranges::find(pulses_, its_pulse, &PulsePlace::pulse) -
+                            pulses_.begin());
+  };
+  const int from = find(before), to = find(pulse);
+  if (from == curpulse || (to != curpulse && from < to))
+    std::swap(pulses_[from].pulse, pulses_[to].pulse);
+  pulse->TakeOver(*before);
+  app_.rp->SetCurrentPulse(GetCurrentPulse());
+  DeletePulse(find(before));
 }
 
 void LoopManager::SelectPulse(int pulseindex) {

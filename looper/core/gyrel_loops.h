@@ -171,9 +171,11 @@ class LoopManager : public EventListener, public EventProducer {
   /// for none. Answers the slot; -1, and the loaded loop is gone, when there is no such slot.
   int PlaceLoop(std::unique_ptr<Loop> loop, nframes_t pulselen, int index, Range placement);
 
-  /// With LockLoops held: the slot's saved loop gets the volume and tempo that it has in a scene,
-  /// see SceneLoop. While another program's transport leads, the tempo stays.
-  void MixLoop(int index, float vol, LoopData tempo);
+  /// With LockLoops held: those of the scene's loops that are there get their volume and tempo in
+  /// it. When all of them leave a pulse, the new one replaces it for everybody else: loops that the
+  /// scene lacks, taps, the metronome and other instruments. A pulse in which somebody records
+  /// stays, and so do all while another program's transport leads.
+  void MixScene(const std::vector<SceneLoop>& scene);
 
   /// At the end of the session: whoever records ends, and what was recorded is kept.
   void EndRecordings();
@@ -235,6 +237,11 @@ class LoopManager : public EventListener, public EventProducer {
   bool IsUsed(const Pulse* pulse) const;
   /// For a loaded loop, one of that length.
   Pulse* FindPulse(nframes_t len);
+  /// The slot's loop belongs to it from now on, and has `nbeats` of its beats.
+  void JoinPulse(const LoopSlot& slot, Pulse* pulse, int32_t nbeats);
+  /// No loop has `before` any more: `pulse` gets its number, unless its own is the current or a
+  /// lower one.
+  void ReplacePulse(Pulse* before, Pulse* pulse);
   void SelectPulse(int pulseindex);
   void TapPulse(int pulseindex, bool newlen);
   void DeletePulse(int pulseindex);

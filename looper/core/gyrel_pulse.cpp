@@ -44,6 +44,13 @@ void Pulse::SetMIDIClock(bool start) {
   });
 }
 
+void Pulse::TakeOver(const Pulse& other) {
+  app_.queue->Post([this, &other] {
+    metroactive_ = metroactive_ || other.metroactive_;
+    clockrun_ = std::max(clockrun_, other.clockrun_);
+  });
+}
+
 nframes_t Pulse::QuantizeLength(nframes_t src) const {
   const uint64_t len = len_;
   return std::max<uint64_t>((src + len / 2) / len, 1) * len;

@@ -27,6 +27,8 @@ class Pulse : public Processor {
   void SwitchMetronome(bool active);
   /// Starts with the next downbeat; stops at once.
   void SetMIDIClock(bool start);
+  /// The other one's metronome and MIDI clock go on here.
+  void TakeOver(const Pulse& other);
 
   // Any thread.
   nframes_t GetLength() const { return len_; }

@@ -409,6 +409,22 @@ TEST_F(FilesTest, ASceneStaysWholeWhateverIsLoaded) {
   EXPECT_THAT(GetSlots(scene), ElementsAre(0, 3));
 }
 
+/// No place is free, and one of its loops is where another one belongs.
+TEST_F(FilesTest, ASceneErasesNoneOfItsOwnLoops) {
+  for (const int slot : {0, 1}) session_->AddLoop(slot, Noise(1000, false));
+  const std::string scene = SaveNewScene(), first = GetSoundFile(0), second = GetSoundFile(1);
+  session_->Send(&EraseLoopEvent::index, 0);
+  auto move = NewEvent<MoveLoopEvent>(true);
+  move->oldloopid = 1;
+  move->newloopid = 0;
+  session_->Send(std::move(move));
+  for (int slot = 1; slot < 16; ++slot) session_->AddLoop(slot, Noise(1000, false));
+  SaveNewScene();
+  Load(scene);
+  EXPECT_EQ(GetSoundFile(0), first);
+  EXPECT_EQ(GetSoundFile(1), second);
+}
+
 /// The musician goes on with another song.
 TEST_F(FilesTest, MissingLoopsStayInTheirOwnScene) {
   session_->AddLoop(0, Noise(1000, false));
@@ -502,17 +518,20 @@ TEST_F(FilesTest, ScenesKeepTheirTempos) {
   EXPECT_THAT(load(second), ElementsAre(Tempo(kNew, 1), Tempo(kNew, 2)));
 }
 
-/// They have different lengths, and each scene has a tempo of its own.
+/// They have different lengths, each scene has a tempo of its own, and it lacks the last loop.
 TEST_F(FilesTest, PlayingLoopsStayInStepWhenAnotherSceneIsLoaded) {
   constexpr nframes_t kBeat = 24000;
-  for (const int slot : {0, 1}) {
-    const int beats = 4 * (slot + 1);
+  const auto add = [&](int slot, int beats) {
     session_->AddLoop(slot, Noise(beats * kBeat + 1024, false), kBeat)->nbeats = beats;
-  }
+  };
+  add(0, 4);
+  add(1, 8);
   const std::string scene = SaveNewScene();
+  add(2, 4);
   std::vector<SceneLoop> loops = *ReadSceneText(*ReadSmallFile(scene + ".xml"), scene);
-  const auto load = [&](int beats, nframes_t pulselen) {
-    for (const int slot : {0, 1}) loops[slot].data = {beats * (slot + 1), pulselen};
+  const auto load = [&](const LoopData& first, const LoopData& second) {
+    loops[0].data = first;
+    loops[1].data = second;
     folder_.write(std::filesystem::path(scene + ".xml").filename(), GetSceneText(loops));
     Load(scene);
     session_->rig.Run();
@@ -522,43 +541,59 @@ TEST_F(FilesTest, PlayingLoopsStayInStepWhenAnotherSceneIsLoaded) {
     session_->manager->GetLoopView(slot, view);
     return view.curcnt;
   };
+  const auto expect_one_tempo = [&](int beats, nframes_t pulselen) {
+    const Pulse* const pulse = session_->GetLoop(0)->pulse;
+    EXPECT_EQ(pulse->GetLength(), pulselen);
+    for (const int slot : {0, 1, 2}) {
+      EXPECT_EQ(session_->GetLoop(slot)->pulse, pulse);
+      EXPECT_EQ(session_->GetLoop(slot)->nbeats, slot == 1 ? 2 * beats : beats);
+    }
+    // New loops and other instruments follow it.
+    EXPECT_EQ(session_->rig.app.rp->GetCurrentPulse(), pulse);
+    std::vector<PulseView> pulses;
+    session_->manager->GetPulseViews(pulses);
+    ASSERT_EQ(pulses.size(), 1);
+    EXPECT_TRUE(pulses[0].index == 0 && pulses[0].current);
+  };
   const auto expect_in_step = [&](int beats, nframes_t pulselen) {
+    expect_one_tempo(beats, pulselen);
     const Pulse* const pulse = session_->GetLoop(0)->pulse;
     const nframes_t round = beats * pulselen;
-    EXPECT_EQ(session_->GetLoop(1)->pulse, pulse);
-    EXPECT_EQ(pulse->GetLength(), pulselen);
     for (int i = 0; i < 1000; ++i) {
       session_->rig.Run();
       ASSERT_EQ(position(0) % pulselen, pulse->GetPos() % pulselen) << i;
       ASSERT_EQ(position(0) % round, position(1) % round) << i;
+      ASSERT_EQ(position(0), position(2)) << i;
     }
   };
 
   session_->Send(&SelectPulseEvent::pulse, 0);
-  for (const int slot : {0, 1}) session_->Send(&TriggerLoopEvent::index, slot);
+  for (const int slot : {0, 1, 2}) session_->Send(&TriggerLoopEvent::index, slot);
   session_->rig.Run(700);
   const nframes_t before = position(1);
-  load(8, kBeat / 2);
+  load({8, kBeat / 2}, {16, kBeat / 2});
   EXPECT_EQ(position(1), before + 256);  // nothing is heard of it
   expect_in_step(8, kBeat / 2);
-
-  // The first tempo is still the current one, which other instruments follow.
-  session_->GetLoop(0)->pulse->Tap(false);
-  session_->rig.Run(2000);
-  load(4, kBeat);
-  EXPECT_EQ(session_->GetLoop(0)->pulse->GetPos(), session_->rig.app.rp->samplecnt % kBeat);
+  load({0, kBeat}, {0, kBeat});  // the beats are those in the loops' files
   expect_in_step(4, kBeat);
   session_->rig.RunUntil([&] { return position(1) > 5 * kBeat; });
-  load(4, 20000);
+  load({4, 20000}, {8, 20000});
   expect_in_step(4, 20000);
+
+  // A tempo that one of them keeps stays, with all others in it.
+  const Pulse* const pulse = session_->GetLoop(0)->pulse;
+  load({4, 20000}, {8, 15000});
+  EXPECT_EQ(session_->GetLoop(0)->pulse, pulse);
+  EXPECT_EQ(session_->GetLoop(1)->pulse->GetLength(), 15000);
+  EXPECT_EQ(session_->GetLoop(2)->pulse, pulse);
+  load({4, 15000}, {8, 15000});
+  expect_one_tempo(4, 15000);
 
   // Another program's tempo holds for all.
   session_->rig.StartTransport(130, 0);
   session_->rig.Run();
-  const Pulse* const pulse = session_->GetLoop(0)->pulse;
-  load(8, kBeat / 2);
-  EXPECT_EQ(session_->GetLoop(0)->pulse, pulse);
-  EXPECT_EQ(session_->GetLoop(0)->nbeats, 4);
+  load({8, kBeat / 2}, {16, kBeat / 2});
+  expect_one_tempo(4, session_->GetLoop(0)->pulse->GetLength());
 }
 
 TEST_F(FilesTest, LeavesAWriteProtectedSceneAlone) {

@@ -113,7 +113,12 @@ TEST_F(PulseTest, ClicksOnDownbeats) {
   EXPECT_GT(peak(3), 0);
   EXPECT_EQ(peak(4), 0);
   EXPECT_NEAR(peak(1), 0.05f, 0.01f);
-  pulse->SwitchMetronome(false);
+  Pulse* const next = Add(8 * kFrames);
+  next->TakeOver(*pulse);
+  rig_.app.rp->DelChild(pulse);
+  Run(8);
+  EXPECT_NEAR(peak(1), 0.05f, 0.01f);
+  next->SwitchMetronome(false);
   Run(1);
   EXPECT_EQ(peak(8), 0);
 }
@@ -138,6 +143,14 @@ TEST_F(PulseTest, SendsMidiClock) {
   quick->SetMIDIClock(true);
   Run(125);
   EXPECT_EQ(std::ranges::count(Run(125), 'c'), 125 * kFrames * 24 / 1000);
+
+  // A drum machine plays on when another pulse takes over.
+  Pulse* const next = Add(2000);
+  next->TakeOver(*quick);
+  rig_.app.rp->DelChild(quick);
+  const std::string heard = Run(125);
+  EXPECT_EQ(std::ranges::count(heard, 'c'), 125 * kFrames * 24 / 2000);
+  EXPECT_EQ(heard.find_first_of("()"), std::string::npos);
 }
 
 /// Another program's transport, and the downbeats of a pulse that follows it.
