@@ -16,6 +16,7 @@
 #include "synthclient/gui/patch_controller.hh"
 #include "synthclient/gui/patch_tree_view.hh"
 #include "synthclient/gui/patch_window.hh"
+#include "synthclient/gui/path_bar.hh"
 #include "synthclient/gui/pelo_module.hh"
 #include "synthclient/gui/save_dialog.hh"
 #include "synthclient/library/patch_reader.hh"
@@ -87,6 +88,7 @@ PeloGtkApp::PeloGtkApp(const Description& description)
       std::make_unique<SaveDialog>(*main_window_, "Save Session", ".pelosession",
                                    [this](const std::string& filename) { save_session(filename); });
   load_session_ = std::make_unique<Gtk::FileChooserDialog>(*main_window_, "Load Session");
+  guard_path_bar(*load_session_);
   load_session_->set_modal();
   load_session_->set_current_folder(Glib::get_current_dir());
   load_session_->add_button(Gtk::Stock::CANCEL, Gtk::RESPONSE_CANCEL);

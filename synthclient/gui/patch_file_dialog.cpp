@@ -2,6 +2,8 @@
 
 #include <gtkmm/filefilter.h>
 
+#include "synthclient/gui/path_bar.hh"
+
 namespace PeloGtk {
 
 PatchFileDialog::PatchFileDialog(GtkFileChooserDialog* cobject, const Description& description,
@@ -18,6 +20,7 @@ PatchFileDialog::PatchFileDialog(GtkFileChooserDialog* cobject, const Descriptio
   poly_from_user_.signal_toggled().connect(
       [this] { polyphony_.set_sensitive(poly_from_user_.get_active()); });
 
+  guard_path_bar(*this);
   set_current_folder(Glib::get_current_dir());  // not the list of recently used files
   Gtk::FileFilter filter;
   filter.set_name("Pelo patch files (*.pelo)");

@@ -4,6 +4,8 @@
 
 #include <fstream>
 
+#include "synthclient/gui/path_bar.hh"
+
 namespace PeloGtk {
 
 SaveDialog::SaveDialog(Gtk::Window& parent, const std::string& title, const std::string& extension,
@@ -11,6 +13,7 @@ SaveDialog::SaveDialog(Gtk::Window& parent, const std::string& title, const std:
     : Gtk::FileChooserDialog(parent, title, Gtk::FILE_CHOOSER_ACTION_SAVE),
       extension_(extension),
       save_(std::move(save)) {
+  guard_path_bar(*this);
   set_modal();
   set_current_folder(Glib::get_current_dir());  // one can't save to "recently used"
   add_button(Gtk::Stock::CANCEL, Gtk::RESPONSE_CANCEL);
