@@ -53,6 +53,7 @@ void Controller::attach(const std::string& url, int client_port) {
 
 void Controller::greet_engine() {
   state_ = EngineState::SOUGHT;
+  engine_ = sender_.ended_engines();
   everything_ = nullptr;
   loader_.push([this](const std::stop_token&) {
     if (!sender_.find_engine()) return;
@@ -82,7 +83,7 @@ void Controller::process_events(const std::function<void(const Event&)>& execute
     last_ping_ = now;
     const bool answers = sender_.unanswered_pings() < kMostUnansweredPings;
     if (answers && state_ == EngineState::SILENT) return greet_engine();  // it may be another one
-    if (!answers) state_ = EngineState::SILENT;
+    if (!answers || sender_.ended_engines() != engine_) state_ = EngineState::SILENT;
     sender_.ping();
   }
   if (state_ != EngineState::TELLS) return;
@@ -90,6 +91,7 @@ void Controller::process_events(const std::function<void(const Event&)>& execute
   const bool has_answered = everything_ && everything_->missing == 0;
   if (has_answered && silence() > 1s) {
     state_ = EngineState::ANSWERS;
+    told_engine_ = engine_;
   } else if (!everything_ || (!has_answered && silence() > 10s)) {
     request_all_objects();  // perhaps once more
   }

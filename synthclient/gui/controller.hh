@@ -39,6 +39,9 @@ class Controller {
   /// As given to `attach`.
   std::string engine_url() const;
   EngineState engine_state() const { return state_; }
+  /// Whether the engine that told everything last has ended since, and this is another one: its
+  /// patches are others, too.
+  bool is_another_engine() const { return engine_ != told_engine_; }
 
   /// The shell's timer calls it every 20 ms. It hands up to five events to `execute`, oldest first,
   /// or all when a patch is to be saved. Then it takes in what the loader and the saver have done.
@@ -145,6 +148,8 @@ class Controller {
   Added<NodeModel> added_nodes_;
   Saver saver_{librarian_, sender_, hooks_};
   Loader loader_{librarian_, hooks_};
+  int engine_ = 0;       ///< how many had ended before the one that was greeted last
+  int told_engine_ = 0;  ///< and before the one that told everything last
   std::chrono::steady_clock::time_point last_ping_, last_news_;
   std::shared_ptr<const Answers> everything_;  ///< to the request to tell it; null: not sent yet
 };

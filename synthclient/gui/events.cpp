@@ -32,7 +32,7 @@ void run(const NewPatchEvent& event) {
   const PatchController* known = program.app->patch_controller(patch->path());
   if (known && known->module()) {  // without one it is left over from a patch that has gone
     bool& in_engine = known->model()->in_engine;
-    in_engine |= is_told;
+    in_engine |= is_told && !program.controller->is_another_engine();
     if (in_engine) return;
     program.app->set_aside(*known->model());
   }

@@ -72,8 +72,7 @@ struct OSCController::Link {
     listener.setup_callbacks(server);
     lo_server_add_method(server, nullptr, nullptr, generic_handler, nullptr);
     lo_server_enable_queue(server, 0, 0);  // nobody waits for a bundle's time
-    receiver.emplace(server, *controller.hooks_,
-                     [&] { controller.unanswered_pings_ = kNobodyThere; });
+    receiver.emplace(server, *controller.hooks_, [&] { controller.port_closed(); });
   }
   ~Link() {
     receiver.reset();
@@ -159,6 +158,18 @@ int OSCController::next_id(const std::shared_ptr<Answers>& answers) {
   return id;
 }
 
+bool OSCController::wait_until(std::unique_lock<std::mutex>& lock,
+                               std::chrono::steady_clock::time_point end,
+                               const std::function<bool()>& condition) {
+  while (!answered_.wait_until(lock, std::min(end, std::chrono::steady_clock::now() + 1s),
+                               condition)) {
+    if (std::chrono::steady_clock::now() >= end) return false;
+    // Its answer must not be taken for the awaited one.
+    if (awaited_id_ != kPingId) send("/pelo/ping", {kPingId});
+  }
+  return true;
+}
+
 void OSCController::wait_for_room(std::unique_lock<std::mutex>& lock) {
   const auto start = std::chrono::steady_clock::now();
   const auto is_full = [&] {
@@ -166,8 +177,8 @@ void OSCController::wait_for_room(std::unique_lock<std::mutex>& lock) {
   };
   while (is_full() && silences_ < 2 && !gave_up_) {
     const auto last = last_noted_;
-    const bool in_time = answered_.wait_until(lock, std::max(start, last) + 10s,
-                                              [&] { return last_noted_ != last || gave_up_; });
+    const bool in_time = wait_until(lock, std::max(start, last) + 30s,
+                                    [&] { return last_noted_ != last || !is_full() || gave_up_; });
     if (in_time) continue;
     first_awaited_ = next_id_;
     silences_++;
@@ -182,6 +193,7 @@ std::chrono::steady_clock::time_point OSCController::last_noted() const {
 void OSCController::set_wait_response_id(int id) {
   std::lock_guard lock(waiting_mutex_);
   awaited_id_ = id;
+  awaited_engine_ = ended_engines_;
   answers_ = 0;
   received_ = false;
 }
@@ -205,13 +217,22 @@ void OSCController::response(int id, bool ok) {
   answered_.notify_all();
 }
 
+void OSCController::port_closed() {
+  std::lock_guard lock(waiting_mutex_);
+  if (unanswered_pings_.exchange(kNobodyThere) >= kNobodyThere) return;  // it is known
+  ended_engines_++;
+  first_awaited_ = next_id_;
+  answered_.notify_all();
+}
+
 OSCController::Answer OSCController::wait_for_response(std::chrono::seconds limit) {
   const auto start = std::chrono::steady_clock::now();
   std::unique_lock lock(waiting_mutex_);
   std::cerr << "[OSCController] Waiting for response " << awaited_id_ << ": ";
-  for (int dots = 0; !gave_up_;) {
-    const bool in_time = answered_.wait_until(lock, std::max(start, last_noted_) + limit,
-                                              [&] { return dots < answers_ || gave_up_; });
+  const auto is_over = [&] { return gave_up_ || ended_engines_ != awaited_engine_; };
+  for (int dots = 0; !is_over();) {
+    const bool in_time = wait_until(lock, std::max(start, last_noted_) + limit,
+                                    [&] { return dots < answers_ || is_over(); });
     for (; dots < answers_; dots++) std::cerr << ".";
     if (received_ || !in_time) break;
   }
@@ -229,25 +250,31 @@ bool OSCController::gave_up() const { return gave_up_; }
 
 void OSCController::begin_load(const std::string& patch) {
   std::lock_guard lock(waiting_mutex_);
-  loads_[patch] = false;
+  loads_[patch] = {ended_engines_};
   silences_ = 0;
 }
 
 void OSCController::patch_destroyed(const std::string& path) {
   std::lock_guard lock(waiting_mutex_);
-  for (auto& [patch, is_destroyed] : loads_) {
-    is_destroyed |= (patch + "/").starts_with(path + "/");
+  for (auto& [patch, load] : loads_) {
+    load.is_destroyed |= (patch + "/").starts_with(path + "/");
   }
 }
 
 bool OSCController::is_destroyed(const std::string& patch) const {
   std::lock_guard lock(waiting_mutex_);
   const auto load = loads_.find(patch);
-  return load != loads_.end() && load->second;
+  return load != loads_.end() && load->second.is_destroyed;
+}
+
+bool OSCController::is_lost(const std::string& patch) const {
+  std::lock_guard lock(waiting_mutex_);
+  const auto load = loads_.find(patch);
+  return load != loads_.end() && load->second.engine != ended_engines_;
 }
 
 bool OSCController::goes_on(const std::string& patch) const {
-  if (gave_up_ || unanswered_pings_ >= kNobodyThere || is_destroyed(patch)) return false;
+  if (gave_up_ || is_destroyed(patch) || is_lost(patch)) return false;
   std::lock_guard lock(waiting_mutex_);
   return silences_ < 2;
 }

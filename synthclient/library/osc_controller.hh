@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <initializer_list>
 #include <map>
 #include <memory>
@@ -50,17 +51,19 @@ class OSCController {
   /// When an answer was noted last.
   std::chrono::steady_clock::time_point last_noted() const;
   /// How many pings there were since the engine has last answered anything; from `kNobodyThere` on
-  /// it has ended.
+  /// its port is closed, or it hasn't answered yet.
   int unanswered_pings() const { return unanswered_pings_; }
   static constexpr int kNobodyThere = 1'000'000;
+  /// How many engines have closed their port so far. What answers after that is another one.
+  int ended_engines() const { return ended_engines_; }
 
   // A wait for the engine's answer: arm it, send the request with that id, wait. One at a time.
 
   enum class Answer { OK, REFUSED, NONE };
 
   void set_wait_response_id(int id);
-  /// NONE when it hasn't come in that time. While answers to earlier requests come that are noted
-  /// somewhere, the engine is only slow, and the time begins anew.
+  /// NONE when it hasn't come in that time, or the engine has ended. While answers to earlier
+  /// requests come that are noted somewhere, the engine is only slow, and the time begins anew.
   Answer wait_for_response(std::chrono::seconds limit);
 
   /// For the program's end: the running wait and every later one end at once. Any thread.
@@ -73,8 +76,10 @@ class OSCController {
   void begin_load(const std::string& patch);
   /// Whether the engine has told since then that the patch has gone, or one around it.
   bool is_destroyed(const std::string& patch) const;
-  /// False also when the program gives up, when the engine has ended, and when it has twice in a
-  /// row let ten seconds pass without an answer that is noted.
+  /// Whether that engine has ended.
+  bool is_lost(const std::string& patch) const;
+  /// False also when the program gives up, and when the engine has twice in a row let half a minute
+  /// pass without an answer that is noted.
   bool goes_on(const std::string& patch) const;
 
   // Requests. Those without an id take the next one, and note the answer where they are told to.
@@ -128,32 +133,43 @@ class OSCController {
   using Argument = std::variant<int, float, std::string>;
   void send(const std::string& path, std::initializer_list<Argument> arguments);
 
+  /// Waits for a condition that `answered_` tells of; false when it doesn't hold by then. Pings the
+  /// engine meanwhile: nothing else would say that it has ended.
+  bool wait_until(std::unique_lock<std::mutex>& lock, std::chrono::steady_clock::time_point end,
+                  const std::function<bool()>& condition);
   /// Until the engine has answered enough of what is noted. What it leaves unanswered counts as
-  /// lost after ten seconds of silence.
+  /// lost after half a minute of silence, and at once when it has ended.
   void wait_for_room(std::unique_lock<std::mutex>& lock);
 
   // On the listener's thread.
 
   void response(int id, bool ok);
+  void port_closed();
   void patch_destroyed(const std::string& path);
 
   ClientHooks* const hooks_;
   std::string engine_url_;
   std::unique_ptr<Link> link_;
   std::atomic<int> next_id_ = 0;
-  std::atomic<int> unanswered_pings_ = 0;
+  std::atomic<int> unanswered_pings_ = kNobodyThere;
+  std::atomic<int> ended_engines_ = 0;
   std::atomic<bool> gave_up_ = false;
 
   mutable std::mutex waiting_mutex_;  ///< guards what follows
   std::condition_variable answered_;
   int awaited_id_ = 0;
-  int answers_ = 0;  ///< up to the awaited one
+  int awaited_engine_ = 0;  ///< how many had ended before it
+  int answers_ = 0;         ///< up to the awaited one
   bool received_ = true, ok_ = false;
   std::map<int, std::shared_ptr<Answers>> noted_;  ///< by id, until the answer comes
   std::chrono::steady_clock::time_point last_noted_;
-  int first_awaited_ = 0;              ///< of those; earlier ones count as lost
-  int silences_ = 0;                   ///< in which that was found, since the last answer
-  std::map<std::string, bool> loads_;  ///< by patch: whether the engine has destroyed it since
+  int first_awaited_ = 0;  ///< of those; earlier ones count as lost
+  int silences_ = 0;       ///< in which that was found, since the last answer
+  struct Load {
+    int engine;  ///< how many had ended before it
+    bool is_destroyed = false;
+  };
+  std::map<std::string, Load> loads_;  ///< by patch
 };
 
 }  // namespace LibPeloClient

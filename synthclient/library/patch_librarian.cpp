@@ -129,7 +129,8 @@ std::string PatchLibrarian::load(PatchModel& patch, const std::string& folder,
   sender_.set_wait_response_id(id);
   if (creating) creating(patch);
   sender_.create_patch(patch, id);
-  switch (sender_.wait_for_response(10s)) {
+  // What was sent before may take as long as one waits for it.
+  switch (sender_.wait_for_response(!loading.empty() || finish_loads() ? 60s : 10s)) {
     case OSCController::Answer::OK:
       break;
     case OSCController::Answer::REFUSED:
@@ -154,8 +155,10 @@ std::string PatchLibrarian::load(PatchModel& patch, const std::string& folder,
   replay(patch, root, sent, loading);
   loading.pop_back();
   if (sender_.gave_up() || sender_.is_destroyed(patch.path())) return {};
-  sender_.set_all_metadata(patch, sent.details);
-  sender_.enable_patch(patch.path(), sent.details);
+  if (!sender_.is_lost(patch.path())) {
+    sender_.set_all_metadata(patch, sent.details);
+    sender_.enable_patch(patch.path(), sent.details);
+  }
   sent.is_whole &= sender_.goes_on(patch.path());
   sent_.push_back(std::move(sent));
   return patch.path();
@@ -212,6 +215,7 @@ bool PatchLibrarian::finish_loads() {
   bool waits = false;
   std::erase_if(sent_, [&](Replay& patch) {
     if (sender_.is_destroyed(patch.path)) return true;
+    patch.is_whole &= !sender_.is_lost(patch.path);
     const int missing = patch.parts->missing + patch.details->missing;
     if (missing > 0 && patch.is_whole) {
       if (std::exchange(patch.missing, missing) != missing) patch.time = now;

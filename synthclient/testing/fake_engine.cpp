@@ -1,6 +1,7 @@
 #include "synthclient/testing/fake_engine.h"
 
 #include <lo/lo.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -105,6 +106,8 @@ class FakeEngine::State {
   ~State();
 
   int port() const { return lo_server_thread_get_port(thread_); }
+  /// A socket that is connected to itself gets nothing from others.
+  void connect_socket(bool to_itself);
 
   void tell(const std::string& path, const Arguments& arguments = {});
   void destroy_patch(const std::string& path);
@@ -212,6 +215,15 @@ FakeEngine::State::State(int port)
 FakeEngine::State::~State() {
   lo_server_thread_free(thread_);
   forget_everything();
+}
+
+void FakeEngine::State::connect_socket(bool to_itself) {
+  const int socket = lo_server_get_socket_fd(server_);
+  sockaddr_storage address = {};
+  socklen_t size = sizeof address;
+  getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
+  if (!to_itself) address.ss_family = AF_UNSPEC;
+  ::connect(socket, reinterpret_cast<sockaddr*>(&address), size);
 }
 
 void FakeEngine::State::forget_everything() {
@@ -552,6 +564,9 @@ void FakeEngine::forget_everything() {
   std::lock_guard lock(state_->mutex);
   state_->forget_everything();
 }
+
+void FakeEngine::close_port() { state_->connect_socket(true); }
+void FakeEngine::open_port() { state_->connect_socket(false); }
 
 void FakeEngine::set_silent(bool silent) {
   std::lock_guard lock(state_->mutex);

@@ -42,6 +42,9 @@ class FakeEngine {
   void slow_down(const std::string& text, std::chrono::milliseconds time);
   /// Like an engine that died: takes no requests, answers nothing.
   void set_silent(bool silent);
+  /// Like one that has ended: what is sent to it comes back. Nobody else gets its port meanwhile.
+  void close_port();
+  void open_port();
   /// Like one that was started anew: it has no patches, and knows no clients.
   void forget_everything();
 

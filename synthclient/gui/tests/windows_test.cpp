@@ -13,9 +13,11 @@
 
 #include "support/scratch_folder.h"
 #include "synthclient/gui/control_panel.hh"
+#include "synthclient/gui/load_patch_window.hh"
 #include "synthclient/gui/messages_window.hh"
 #include "synthclient/gui/patch_window.hh"
 #include "synthclient/gui/pelo_module.hh"
+#include "synthclient/gui/save_dialog.hh"
 #include "synthclient/gui/tests/client.h"
 #include "synthclient/gui/tests/widgets.h"
 
@@ -297,6 +299,31 @@ TEST_F(WindowsTest, TheSearchPathIsForThisRunOrSaved) {
   EXPECT_THAT(saved(), testing::HasSubstr("/c c:/d"));
 }
 
+TEST_F(WindowsTest, TheWayToAFolderIsOnlyScrolledWhenItIsThere) {
+  const house::ScratchFolder folder;
+  std::string path = folder.path();
+  for (int i = 0; i < 20; i++) path += "/somewhere";
+  std::filesystem::create_directories(path);
+  const auto open = [&](Gtk::FileChooserDialog& dialog) {
+    dialog.set_current_folder(path);
+    dialog.show();
+    const auto parts = widgets::In<Gtk::Container>(dialog);
+    const auto bar = std::ranges::find_if(parts, [](const Gtk::Container* part) {
+      return G_OBJECT_TYPE_NAME(part->gobj()) == std::string("GtkPathBar");
+    });
+    ASSERT_NE(bar, parts.end());
+    const Gtk::Button& arrow = *widgets::In<Gtk::Button>(**bar).front();
+    EXPECT_FALSE(arrow.get_mapped());
+    GdkEvent wheel = {.type = GDK_SCROLL};
+    wheel.any.window = dialog.get_window()->gobj();
+    gtk_propagate_event(GTK_WIDGET((*bar)->gobj()), &wheel);  // GTK alone would crash
+    EXPECT_TRUE(client->Await([&] { return arrow.get_mapped(); }));
+  };
+  SaveDialog save(program.app->main_window(), "", "", [](const std::string&) {});
+  open(save);
+  open(*program.glade->make<LoadPatchWindow>("load_patch_win"));
+}
+
 TEST_F(WindowsTest, SavingAsksBeforeAFileIsOverwritten) {
   const house::ScratchFolder& folder = Client::home();
   const std::string old = "somebody's session";
@@ -410,6 +437,25 @@ TEST_F(WindowsTest, TheQuestionAtQuittingIsNoLongerThanTheScreen) {
   EXPECT_EQ(std::ranges::count(text, '\n'), 11);
   EXPECT_THAT(text, testing::HasSubstr("and 2 more"));
   Do("key Escape");
+}
+
+TEST_F(WindowsTest, APatchOfTheNextEngineIsAnotherOne) {
+  client->engine.close_port();
+  client->engine.forget_everything();
+  const auto state = [] { return program.controller->engine_state(); };
+  EXPECT_TRUE(client->Await([&] { return state() == EngineState::SILENT; }));
+  client->engine.open_port();
+  OSCController other;
+  other.attach(client->engine.url(), 0);
+  other.create_patch(PatchModel("/synth", 1), 0);
+  EXPECT_TRUE(client->Await([&] { return state() == EngineState::ANSWERS; }));
+  ASSERT_TRUE(program.app->patch_controller("/synth-lost"));
+  Click("messages_close_button");
+  Keys(program.app->main_window(), "ctrl+q");
+  EXPECT_TRUE(widgets::IsShown<Gtk::MessageDialog>());
+  Do("key Escape");
+  program.controller->destroy_patch(*Patch("/synth-lost").model());
+  EXPECT_TRUE(client->Await([] { return !program.app->patch_controller("/synth-lost"); }));
 }
 
 TEST_F(WindowsTest, TheUserKnowsWhetherTheEngineAnswersAndHasHisPatches) {

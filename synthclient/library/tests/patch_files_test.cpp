@@ -614,4 +614,24 @@ TEST_F(PatchLoading, EndsWithTheEngine) {
   user.join();
 }
 
+TEST_F(PatchLoading, DoesNotGoOnInTheNextEngine) {
+  std::string nodes;
+  for (int i = 0; i < 60; i++) nodes += "<node><name>" + std::to_string(i) + "</name></node>";
+  engine.lose_answers("/pelo/synth/create_node ");  // so that the last ten have to wait
+  std::thread user([&] {
+    engine.wait_for("/pelo/synth/create_node /p/49    0");
+    engine.close_port();
+    house::WaitFor([&] { return sender.ended_engines() == 1; });
+    engine.open_port();
+  });
+  PatchModel patch("", 0);
+  patch.filename = folder.write("p.pelo", "<patch><name>p</name>" + nodes + "</patch>");
+  librarian.load_patch(patch);
+  user.join();
+  wait_for_notices();
+  EXPECT_TRUE(std::ranges::none_of(engine.requests(), [](const FakeEngine::Request& request) {
+    return request.text.starts_with("/pelo/synth/create_node /p/59 ");
+  }));
+}
+
 }  // namespace
