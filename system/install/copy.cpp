@@ -654,7 +654,9 @@ Step Copy::copy_bytes(const Descriptor& destination) {
     if (ends_in_hole) {
       // What follows may be a hole, too, and needs no reading.
       off_t next = lseek(content_.get(), total, SEEK_DATA);
-      if (next < 0 && errno == ENXIO) next = lseek(content_.get(), 0, SEEK_END);
+      // Its end may have moved on by now, with data behind the old one.
+      if (next < 0 && errno == ENXIO)
+        next = lseek(content_.get(), std::max(total, from.st_size), SEEK_SET);
       total = std::max(total, next);
       if (lseek(destination.get(), total, SEEK_SET) >= 0) continue;
       return refuse(errno, "cannot lseek %s", {destination_});

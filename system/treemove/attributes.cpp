@@ -44,7 +44,11 @@ void keep_attributes(const std::string& path, const struct stat& status, const s
     mode &= ~(S_ISUID | S_ISGID);
   }
   keep_extended_attributes(path, copy, shown);
-  if (!is_link) copy_permissions(path, copy, mode, shown);
+  // Some disks give all files to somebody else, and the mode, too.
+  struct stat now;
+  const bool is_ours =
+      geteuid() == 0 || (lstat(copy.c_str(), &now) == 0 && now.st_uid == geteuid());
+  if (!is_link && is_ours) copy_permissions(path, copy, mode, shown);
   const timespec times[] = {status.st_atim, status.st_mtim};
   if (utimensat(AT_FDCWD, copy.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0)
     warn("Could not set times of %s: %s\n", shown, errno);

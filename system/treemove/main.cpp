@@ -92,12 +92,23 @@ void move_file(const std::string& path, const std::string& destination, const st
   }
 }
 
+/// Whether the walk has come to TO, by another mount of its disk.
+bool is_destination(const struct stat& folder) {
+  struct stat there;
+  return stat(to.c_str(), &there) == 0 && there.st_ino == folder.st_ino &&
+         there.st_dev == folder.st_dev;
+}
+
 int move_entry(const char* path, const struct stat* status, int type, FTW* place) {
   if (verbose) std::puts(path);
   const std::string destination = to + (path + from.size());
   const bool is_folder = type == FTW_D || type == FTW_DNR;
   if (place->level > 0 && unmoved.contains(std::string(path, place->base - 1))) {
     if (is_folder) unmoved.insert(path);
+  } else if (is_folder && place->level > 0 && is_destination(*status)) {
+    std::fprintf(stderr, "Could not move %s into itself\n", path);
+    failed = true;
+    unmoved.insert(path);
   } else if (is_folder) {
     make_folder(path, destination, *status);
   } else {
@@ -108,7 +119,9 @@ int move_entry(const char* path, const struct stat* status, int type, FTW* place
 
 int remove_folder(const char* path, const struct stat*, int type, FTW*) {
   if (type != FTW_D && type != FTW_DP && type != FTW_DNR) return 0;
-  if (unmoved.contains(path)) return 0;
+  // What came to TO meanwhile is below one of them, if TO's disk is mounted in FROM, too.
+  for (std::string folder = path; folder.size() >= from.size(); folder = directory_name(folder))
+    if (unmoved.contains(folder)) return 0;
   if (verbose) std::puts(path);
   if (rmdir(path) != 0) report("Could not remove directory %s: %s\n", path, errno);
   return 0;

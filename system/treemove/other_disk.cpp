@@ -31,7 +31,7 @@ struct File {
   std::string path, destination;
   struct stat status;  ///< from before it was copied
   std::string copy;    ///< in a workshop
-  ino_t inode = 0;     ///< the copy's
+  struct stat copied = {};
 };
 
 // All on one disk. Signal handlers read both lists: they change only while signals wait.
@@ -60,6 +60,11 @@ bool is_written(const std::string& path) {
   return is_refused;
 }
 
+bool is_unchanged(const struct stat& before, const struct stat& now) {
+  return now.st_size == before.st_size && now.st_mtim.tv_sec == before.st_mtim.tv_sec &&
+         now.st_mtim.tv_nsec == before.st_mtim.tv_nsec;
+}
+
 /// Whether a file can go when it is copied. What was or will be written meanwhile would be lost.
 bool may_go(const std::string& path, const struct stat& before) {
   struct stat now;
@@ -67,9 +72,7 @@ bool may_go(const std::string& path, const struct stat& before) {
     report("Could not remove %s: %s\n", path, errno);
     return false;
   }
-  if (now.st_size == before.st_size && now.st_mtim.tv_sec == before.st_mtim.tv_sec &&
-      now.st_mtim.tv_nsec == before.st_mtim.tv_nsec && !(S_ISREG(now.st_mode) && is_written(path)))
-    return true;
+  if (is_unchanged(before, now) && !(S_ISREG(now.st_mode) && is_written(path))) return true;
   std::fprintf(stderr, "Could not move %s: somebody writes to it\n", path.c_str());
   failed = true;
   return false;
@@ -125,6 +128,7 @@ int find_place(File file) {
   file.copy = join_names(folder, last_component(file.path));
   // Where case doesn't count, another file of this folder may have the name.
   if (is_taken || exists(file.copy)) return EEXIST;
+  if (errno != ENOENT) return errno;
   files.push_back(std::move(file));
   return 0;
 }
@@ -135,18 +139,18 @@ bool make_copy(File& file) {
   bool into_itself;
   if (!copy(file.path, file.copy, true, options, into_itself)) return false;
   keep_attributes(file.path, file.status, file.copy, file.destination);
-  struct stat status;
-  if (lstat(file.copy.c_str(), &status) == 0) file.inode = status.st_ino;
+  lstat(file.copy.c_str(), &file.copied);
   return true;
 }
 
-/// The source stays, so the copy goes: unless somebody has removed the one, or put something else
-/// in the place of the other.
+/// The source stays, so the copy goes: unless somebody has removed the one, or written to the other
+/// or put something else in its place. That can have the same inode number.
 void keep_source(const File& file, const std::string& copy, int error) {
   if (error) report("Could not move to %s: %s\n", file.destination, error);
   struct stat now;
   const bool is_ours =
-      copy == file.copy || (lstat(copy.c_str(), &now) == 0 && now.st_ino == file.inode);
+      copy == file.copy || (lstat(copy.c_str(), &now) == 0 && now.st_ino == file.copied.st_ino &&
+                            is_unchanged(file.copied, now));
   if (is_ours && exists(file.path)) std::remove(copy.c_str());
 }
 

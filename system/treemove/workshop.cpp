@@ -22,6 +22,7 @@ int rename_new(const std::string& path, const std::string& destination) {
   if (errno != EINVAL) return errno;
   // Some file systems don't know the flag.
   if (exists(destination)) return EEXIST;
+  if (errno != ENOENT) return errno;
   return rename(path.c_str(), destination.c_str()) == 0 ? 0 : errno;
 }
 

@@ -209,6 +209,13 @@ TEST(Copy, KeepsHoles) {
       rm x
     done; done)"),
             "2 hole\n2 end\n3 hole\n3 end\n3 full\n3 begin\n= 0\n");
+  // A recording goes on just when its last hole was found.
+  EXPECT_EQ(run(R"(
+    ASAN_OPTIONS=detect_leaks=0 strace -f -o log -e inject=lseek:signal=STOP:when=1 \
+      copy-driver sparse_mode=3 -- hole x &
+    until grep -qs 'stopped by' log; do sleep 0.01; done
+    echo live >>hole; kill -CONT $(sed 's/ .*//;q' log); wait; cmp hole x)"),
+            "= 0\n");
 }
 
 TEST(Copy, LosesNothingToAFullDisk) {

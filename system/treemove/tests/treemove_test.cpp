@@ -213,6 +213,13 @@ TEST(Treemove, KeepsWhatIsBeingWritten) {
     echo end >>from/take; kill -CONT $(sed 's/ .*//;q' log); wait)" +
                         end),
               testing::AllOf(stays, testing::EndsWith("\nbegin\nend\ndisk\ndisk/to\n")));
+  // Somebody writes to both, when the copy has its name.
+  EXPECT_THAT(other.Run(R"(
+    rm log; met syncfs:signal=STOP:when=2 treemove from disk/to &
+    until grep -qs 'stopped by' log; do sleep 0.01; done
+    echo more >>from/take; echo other >>disk/to/take; kill -CONT $(sed 's/ .*//;q' log); wait
+    cat from/take disk/to/take)"),
+              testing::AllOf(stays, testing::EndsWith("\nend\nmore\nbegin\nend\nother\n")));
 }
 
 TEST(Treemove, MovesToADiskWithoutOwners) {
