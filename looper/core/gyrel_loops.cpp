@@ -1,6 +1,7 @@
 #include "looper/core/gyrel_loops.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <set>
 #include <utility>
@@ -77,7 +78,12 @@ void LoopManager::MixScene(const std::vector<SceneLoop>& scene) {
     LoopData tempo = loop->saved;
     if (in_scene.data.pulselen > 0) tempo.pulselen = in_scene.data.pulselen;
     if (in_scene.data.nbeats > 0) tempo.nbeats = in_scene.data.nbeats;
-    if (tempo.pulselen < Pulse::kShortest || (loop->pulse && loop->pulse->FollowsTransport()))
+    const auto is_recorded = [=](const LoopSlot& other) {
+      return other.IsRecorded() && other.GetPulse() == loop->pulse;
+    };
+    if (tempo.pulselen < Pulse::kShortest ||
+        (loop->pulse &&
+         (loop->pulse->FollowsTransport() || std::ranges::any_of(map_.slots, is_recorded))))
       continue;
     tempos.emplace_back(&map_.slots[index], tempo);
     pulselens.insert(tempo.pulselen);
@@ -88,12 +94,15 @@ void LoopManager::MixScene(const std::vector<SceneLoop>& scene) {
     if (before && before->GetLength() == tempo.pulselen && nbeats == tempo.nbeats) continue;
     Pulse* const pulse = FindPulse(tempo.pulselen);
     JoinPulse(*slot, pulse, tempo.nbeats);
-    const auto is_recorded = [=](const LoopSlot& other) {
-      return other.IsRecorded() && other.GetPulse() == before;
+    // A loop of three beats stays as it is when four of them are one now.
+    const auto must_stay = [=](const LoopSlot& other) {
+      return other.GetPulse() == before &&
+             (other.IsRecorded() ||
+              int64_t{other.loop->nbeats} * tempo.nbeats % std::max(nbeats, 1) != 0);
     };
     // Whoever plays in step with a loop that stays where it is, or is recorded, stays as well.
     if (!before || pulselens.contains(before->GetLength()) ||
-        std::ranges::any_of(map_.slots, is_recorded))
+        std::ranges::any_of(map_.slots, must_stay))
       continue;
     for (const LoopSlot& other : map_.slots) {
       if (other.loop && other.loop->pulse == before)
@@ -331,9 +340,17 @@ void LoopManager::JoinPulse(const LoopSlot& slot, Pulse* pulse, int32_t nbeats) 
         return other.processor && other.GetPulse() == pulse;
       });
   nbeats = std::max(nbeats, 1);
-  slot.loop->pulse = pulse;
+  Pulse* const before = std::exchange(slot.loop->pulse, pulse);
+  const int32_t beats_before = std::max<int32_t>(slot.loop->nbeats, 1);
   slot.loop->nbeats = nbeats;
-  if (slot.processor) slot.processor->Follow(pulse, nbeats, leads);
+  if (slot.processor) return slot.processor->Follow(pulse, nbeats, leads);
+  if (!leads || !before || before == pulse) return;
+  // In step with what else follows the old one, as a drum machine.
+  app_.queue->Post([=] {
+    const double place =
+        static_cast<double>(before->GetPos()) / before->GetLength() * nbeats / beats_before;
+    pulse->SetPos(std::lround((place - std::floor(place)) * pulse->GetLength()));
+  });
 }
 
 void LoopManager::ReplacePulse(Pulse* before, Pulse* pulse) {
@@ -342,11 +359,18 @@ void LoopManager::ReplacePulse(Pulse* before, Pulse* pulse) {
                             pulses_.begin());
   };
   const int from = find(before), to = find(pulse);
-  if (from == curpulse || (to != curpulse && from < to))
-    std::swap(pulses_[from].pulse, pulses_[to].pulse);
-  pulse->TakeOver(*before);
-  app_.rp->SetCurrentPulse(GetCurrentPulse());
-  DeletePulse(find(before));
+  const bool was_current = from == curpulse;
+  if (!pulses_[to].is_loaded) {
+    if (was_current) SetCurrentPulse(to);
+  } else {
+    if (!pulses_[from].is_loaded || from < to) std::swap(pulses_[from].pulse, pulses_[to].pulse);
+    pulse->TakeOver(*before);
+    app_.rp->SetCurrentPulse(GetCurrentPulse());
+    DeletePulse(find(before));
+  }
+  // The transport's beats are those of the new one.
+  if (was_current)
+    app_.queue->Post([this, pulse] { app_.audio->RelocateTransport(pulse->GetPos()); });
 }
 
 void LoopManager::SelectPulse(int pulseindex) {

@@ -174,7 +174,7 @@ class LoopManager : public EventListener, public EventProducer {
   /// With LockLoops held: those of the scene's loops that are there get their volume and tempo in
   /// it. When all of them leave a pulse, the new one replaces it for everybody else: loops that the
   /// scene lacks, taps, the metronome and other instruments. A pulse in which somebody records
-  /// stays, and so do all while another program's transport leads.
+  /// keeps its loops, and so do all while another program's transport leads.
   void MixScene(const std::vector<SceneLoop>& scene);
 
   /// At the end of the session: whoever records ends, and what was recorded is kept.
@@ -239,8 +239,9 @@ class LoopManager : public EventListener, public EventProducer {
   Pulse* FindPulse(nframes_t len);
   /// The slot's loop belongs to it from now on, and has `nbeats` of its beats.
   void JoinPulse(const LoopSlot& slot, Pulse* pulse, int32_t nbeats);
-  /// No loop has `before` any more: `pulse` gets its number, unless its own is the current or a
-  /// lower one.
+  /// No loop has `before` any more: `pulse` takes its place and number. One that the user has
+  /// tapped or chosen by a number of its own keeps that, and both stay; it becomes the current one
+  /// if `before` was.
   void ReplacePulse(Pulse* before, Pulse* pulse);
   void SelectPulse(int pulseindex);
   void TapPulse(int pulseindex, bool newlen);

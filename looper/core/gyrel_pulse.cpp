@@ -47,7 +47,9 @@ void Pulse::SetMIDIClock(bool start) {
 void Pulse::TakeOver(const Pulse& other) {
   app_.queue->Post([this, &other] {
     metroactive_ = metroactive_ || other.metroactive_;
-    clockrun_ = std::max(clockrun_, other.clockrun_);
+    if (other.clockrun_ <= clockrun_) return;
+    clockrun_ = other.clockrun_;
+    sent_ = other.sent_;
   });
 }
 

@@ -20,6 +20,7 @@
 #include <utility>
 #include <vector>
 
+#include "looper/core/gyrel_audioio.h"
 #include "looper/core/gyrel_pulse.h"
 #include "looper/core/tests/looper_rig.h"
 #include "support/process.h"
@@ -71,6 +72,7 @@ class Session {
     rig.cfg.librarypath = folder;
     rig.cfg.num_triggers = 16;
     rig.cfg.loopoutformat = codec::WAV;
+    rig.app.audio = &audio;
     rig.app.loop_browser = &loops;
     rig.app.scene_browser = &scenes;
     rig.app.loopmgr = &manager.emplace(rig.app);
@@ -139,6 +141,7 @@ class Session {
   }
 
   LooperRig rig;
+  AudioIO audio{rig.app};
   Browser loops, scenes;
   std::optional<LoopManager> manager;
   std::optional<LoopLibrary> library;
@@ -594,6 +597,47 @@ TEST_F(FilesTest, PlayingLoopsStayInStepWhenAnotherSceneIsLoaded) {
   session_->rig.Run();
   load({8, kBeat / 2}, {16, kBeat / 2});
   expect_one_tempo(4, session_->GetLoop(0)->pulse->GetLength());
+}
+
+/// Its only loop doesn't play, and can have one long beat in it instead of four.
+TEST_F(FilesTest, AScenesTempoDisturbsNobodyElse) {
+  constexpr nframes_t kBeat = 6000;
+  const auto add = [&](int slot, int beats) {
+    session_->AddLoop(slot, Noise(beats * kBeat, false), kBeat)->nbeats = beats;
+  };
+  const auto get_pulses = [&] {
+    std::vector<PulseView> pulses;
+    session_->manager->GetPulseViews(pulses);
+    return pulses;
+  };
+  add(0, 4);
+  session_->Send(&SelectPulseEvent::pulse, 0);
+  const std::string scene = SaveNewScene();
+  session_->Send(&SelectPulseEvent::pulse, 1);  // the loop's length is a beat
+  const std::string coarse = SaveNewScene();
+
+  // Both tempos were chosen by their numbers.
+  session_->rig.Run(10);
+  Load(scene);
+  session_->rig.Run();
+  ASSERT_EQ(get_pulses().size(), 2);
+  EXPECT_TRUE(get_pulses()[0].current);
+
+  // Other instruments stay in step.
+  session_->rig.Run(5);
+  const float pos = get_pulses()[0].pos;
+  std::vector<SceneLoop> loops = *ReadSceneText(*ReadSmallFile(scene + ".xml"), scene);
+  loops[0].data = {4, 2 * kBeat};
+  folder_.write(std::filesystem::path(scene + ".xml").filename(), GetSceneText(loops));
+  Load(scene);
+  session_->rig.Run();
+  EXPECT_NEAR(get_pulses()[0].pos, pos, 0.03);  // a period later
+
+  // Three of its beats are no whole number of the long ones.
+  session_->AddLoop(1, Noise(6 * kBeat, false), 2 * kBeat)->nbeats = 3;
+  Load(coarse);
+  EXPECT_EQ(session_->GetLoop(0)->nbeats, 1);
+  EXPECT_EQ(session_->GetLoop(1)->nbeats, 3);
 }
 
 TEST_F(FilesTest, LeavesAWriteProtectedSceneAlone) {

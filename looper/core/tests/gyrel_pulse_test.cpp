@@ -151,6 +151,15 @@ TEST_F(PulseTest, SendsMidiClock) {
   const std::string heard = Run(125);
   EXPECT_EQ(std::ranges::count(heard, 'c'), 125 * kFrames * 24 / 2000);
   EXPECT_EQ(heard.find_first_of("()"), std::string::npos);
+
+  // Where a clock was just sent, it doesn't come again.
+  Run(8);
+  const nframes_t pos = next->GetPos();
+  Pulse* const last = Add(2000);
+  last->SetPos(pos);
+  last->TakeOver(*next);
+  rig_.app.rp->DelChild(next);
+  EXPECT_EQ(std::ranges::count(Run(125), 'c'), 125 * kFrames * 24 / 2000);
 }
 
 /// Another program's transport, and the downbeats of a pulse that follows it.
