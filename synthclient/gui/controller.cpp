@@ -60,8 +60,8 @@ void Controller::greet_engine() {
     activate();
     if (engine_runs_) enable();
     const int id = sender_.next_id();
-    sender_.set_wait_response_id(id);
     do {
+      sender_.set_wait_response_id(id);  // anew: the engine may have ended meanwhile
       sender_.register_client(id);
     } while (sender_.wait_for_response(5s) == OSCController::Answer::NONE && !sender_.gave_up());
     std::cout << "[Controller] Registered with engine" << std::endl;

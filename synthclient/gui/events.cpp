@@ -30,10 +30,12 @@ void run(const NewPatchEvent& event) {
   const std::shared_ptr<PatchModel> added = program.controller->yank_added_patch(patch->path());
   const bool is_told = program.controller->engine_state() == EngineState::TELLS && !added;
   const PatchController* known = program.app->patch_controller(patch->path());
+  bool is_shown = added && added->filename.empty();  // the user's new one
   if (known && known->module()) {  // without one it is left over from a patch that has gone
     bool& in_engine = known->model()->in_engine;
     in_engine |= is_told && !program.controller->is_another_engine();
     if (in_engine) return;
+    is_shown |= known->window()->visible();
     program.app->set_aside(*known->model());
   }
   if (added) {  // it has its place and its file, and the mark that it is only being loaded
@@ -42,7 +44,7 @@ void run(const NewPatchEvent& event) {
     patch = added;
   }
   patch->is_arriving = is_told;
-  program.app->add_patch(patch, added && added->filename.empty());  // the user's new one is shown
+  program.app->add_patch(patch, is_shown);
 }
 
 void run(const NewNodeEvent& event) {

@@ -190,6 +190,11 @@ std::chrono::steady_clock::time_point OSCController::last_noted() const {
   return last_noted_;
 }
 
+bool OSCController::owes_answers() const {
+  std::lock_guard lock(waiting_mutex_);
+  return noted_.lower_bound(first_awaited_) != noted_.end();
+}
+
 void OSCController::set_wait_response_id(int id) {
   std::lock_guard lock(waiting_mutex_);
   awaited_id_ = id;

@@ -50,6 +50,8 @@ class OSCController {
   int next_id(const std::shared_ptr<Answers>& answers = {});
   /// When an answer was noted last.
   std::chrono::steady_clock::time_point last_noted() const;
+  /// Whether answers that are noted are still to come.
+  bool owes_answers() const;
   /// How many pings there were since the engine has last answered anything; from `kNobodyThere` on
   /// its port is closed, or it hasn't answered yet.
   int unanswered_pings() const { return unanswered_pings_; }

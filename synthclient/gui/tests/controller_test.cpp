@@ -4,12 +4,14 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <thread>
 
 #include "support/scratch_folder.h"
 #include "support/wait_for.h"
 #include "synthclient/testing/fake_engine.h"
 
 using namespace PeloGtk;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -356,6 +358,19 @@ TEST_F(EngineTest, NeverSavesTheRestOfADestroyedPatch) {
   controller->save_patch(patch("/a"));
   EXPECT_FALSE(finish_saves());
   EXPECT_EQ(nodes_in("a.pelo"), 10);
+}
+
+TEST_F(ControllerTest, DoesNotFloodTheNextEngineWhenOneEndsBeforeItHasRegistered) {
+  FakeEngine engine;
+  engine.lose_answers("/pelo/engine/register_client");
+  controller->attach(engine.url(), 0);
+  engine.wait_for("/pelo/engine/enable");
+  engine.close_port();
+  std::this_thread::sleep_for(1500ms);  // the controller pings once a second
+  engine.forget_requests();
+  engine.open_port();
+  std::this_thread::sleep_for(200ms);
+  EXPECT_LT(engine.requests().size(), 10);
 }
 
 TEST_F(ControllerTest, SavesWhatThePatchWasWhenAskedTo) {
