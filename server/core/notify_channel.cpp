@@ -27,6 +27,7 @@ int JackSocketNotifyChannel::Open(const char* name) {
   }
   fNotifySocket.SetNonBlocking();
   fLateAnswers = 0;
+  fHangs = false;
   return 0;
 }
 
@@ -73,12 +74,14 @@ void JackSocketNotifyChannel::ClientNotify(int refnum, const char* name, int not
     fNotifySocket.Close();
     return;
   }
-  *result = sync ? ReadAnswer(notify == kAddClient) : 0;
+  *result = sync ? ReadAnswer(notify) : 0;
 }
 
-int JackSocketNotifyChannel::ReadAnswer(bool needed) {
-  // An answer that comes late shows that the client doesn't hang: patience begins anew.
-  while (Await(POLLIN, fLateAnswers == 0 || needed ? kPatience : 0)) {
+int JackSocketNotifyChannel::ReadAnswer(int notify) {
+  const bool newcomer = notify == kAddClient;
+  const bool needed = newcomer || notify == kStartFreewheel;
+  jack_time_t patience = fLateAnswers == 0 || newcomer || (needed && !fHangs) ? kPatience : 0;
+  while (Await(POLLIN, patience)) {
     JackResult answer;
     if (answer.Read(&fNotifySocket) < 0) {
       jack_error("Could not read result");
@@ -89,7 +92,15 @@ int JackSocketNotifyChannel::ReadAnswer(bool needed) {
       return answer.fResult;
     }
     --fLateAnswers;
+    // An answer that comes late shows that the client doesn't hang. Nobody has waited yet for what
+    // it does next, which may take as long.
+    fHangs = false;
+    patience = needed ? 2 * kPatience : fLateAnswers == 0 ? kPatience : 0;
   }
   ++fLateAnswers;
-  return IsStopped() ? 0 : NO_ANSWER;
+  if (IsStopped()) {
+    return 0;
+  }
+  fHangs = fHangs || needed;
+  return NO_ANSWER;
 }

@@ -216,7 +216,8 @@ TEST(DeadClients, MayOnlyHaveBeenStopped) {
   Victim victim("victim");
   std::atomic<int> heard = 0, silent = 0, wrong = 0;
   Player survivor("survivor", [&](const float* in, auto, auto) {
-    (in[0] == 1 ? heard : in[0] == 0 ? silent : wrong)++;
+    const float sample = in[0];  // The victim may go on between two looks.
+    (sample == 1 ? heard : sample == 0 ? silent : wrong)++;
     return 0;
   });
   ASSERT_TRUE(survivor.Activate());

@@ -295,9 +295,9 @@ class NotifyChannelTest : public testing::Test {
   }
 
   /// What the server takes for the answer.
-  int Ask(bool sync = true) {
+  int Ask(NotificationType event = kBufferSizeCallback, bool sync = true) {
     int result = 7;
-    channel_.ClientNotify(3, "x", kBufferSizeCallback, sync, 64, &result);
+    channel_.ClientNotify(3, "x", event, sync, 64, &result);
     return result;
   }
   void Hear() {
@@ -318,24 +318,41 @@ class NotifyChannelTest : public testing::Test {
 
 TEST_F(NotifyChannelTest, WhoWasLateOnceIsWaitedForWhenItHasAnswered) {
   constexpr int kQuestions = 200;  // a wait for each would outlast the test
-  for (int i = 0; i < kQuestions; i++) {
-    EXPECT_EQ(Ask(), NO_ANSWER);
-    Hear();
-  }
-  for (int i = 0; i < kQuestions; i++) {
-    Answer(11);
-  }
-  std::thread slow([this] {
-    for (const int answer : {22, 33}) {
+  for (const NotificationType event : {kBufferSizeCallback, kStartFreewheel}) {
+    for (int i = 0; i < kQuestions; i++) {
+      EXPECT_EQ(Ask(event), NO_ANSWER);
       Hear();
-      usleep(100'000);  // as one that loads its samples anew
+    }
+    for (int i = 0; i < kQuestions; i++) {
+      Answer(11);
+    }
+    std::thread slow([this] {
+      for (const int answer : {22, 33}) {
+        Hear();
+        usleep(100'000);  // as one that loads its samples anew
+        Answer(answer);
+      }
+    });
+    EXPECT_EQ(Ask(event), 22);
+    EXPECT_EQ(Ask(event), 33);
+    slow.join();
+  }
+  EXPECT_EQ(Ask(kBufferSizeCallback, false), 0);
+}
+
+// An export would lack it, and a newcomer have it thrown out.
+TEST_F(NotifyChannelTest, WhoIsLateIsWaitedForWhereItIsNeeded) {
+  EXPECT_EQ(Ask(), NO_ANSWER);
+  EXPECT_EQ(Ask(), NO_ANSWER);
+  std::thread slow([this] {
+    for (const int answer : {11, 22, 33}) {
+      Hear();
+      usleep(answer == 22 ? 6'000'000 : 0);  // longer than the first question was waited for
       Answer(answer);
     }
   });
-  EXPECT_EQ(Ask(), 22);
-  EXPECT_EQ(Ask(), 33);
+  EXPECT_EQ(Ask(kStartFreewheel), 33);
   slow.join();
-  EXPECT_EQ(Ask(false), 0);
 }
 
 // The child has the connection, but nobody who answers.
