@@ -118,8 +118,8 @@ int JackClient::StartThread() {
     fLeaving = false;
     return 0;
   }
-  // Another thread's Deactivate may still be under way. The graph would wait for a signal that is
-  // lost with the old thread.
+  // Who deactivated it while another thread was activating it may have been too early. The graph
+  // would wait for a signal that is lost with the old thread.
   LeaveGraph();
   const std::lock_guard lock(fThreadLock);
   fThread->Kill();  // One that ended by itself.
@@ -385,15 +385,40 @@ void JackClient::SetupDriverSync(bool freewheel) {
 
 int JackClient::Activate() {
   JackLog("JackClient::Activate \n");
-  // A callback may ask while another thread is still in here and waits for the server, which waits
-  // for the callback.
   if (IsActive()) {
     return 0;
   }
-  const std::lock_guard activating(fActivating);
-  if (IsActive()) {
-    return 0;
+  if (InNotification() || InRealTimeThread()) {
+    fAsked = true;
+    return ActivateAsked();
   }
+  {
+    const std::lock_guard activating(fActivating);
+    while (const int calls = fDeactivating) {
+      fDeactivating.wait(calls);
+    }
+    if (const int result = IsActive() ? 0 : JoinGraph(); result < 0) {
+      return result;
+    }
+  }
+  return ActivateAsked();
+}
+
+int JackClient::ActivateAsked() {
+  int result = 0;
+  while (fAsked && fDeactivating == 0) {
+    const std::unique_lock activating(fActivating, std::try_to_lock);
+    if (!activating) {
+      return 0;
+    }
+    if (fAsked.exchange(false) && !IsActive()) {
+      result = JoinGraph();
+    }
+  }
+  return result;
+}
+
+int JackClient::JoinGraph() {
   jack_nframes_t unknown = 0;
   fFrames.compare_exchange_strong(unknown, GetEngineControl()->fBufferSize);
   if (fClosing || StartThread() < 0) {
@@ -422,13 +447,18 @@ int JackClient::Activate() {
 
 int JackClient::Deactivate() {
   JackLog("JackClient::Deactivate \n");
-  if (!IsActive()) {
-    return 0;
+  fAsked = false;
+  fDeactivating++;
+  int result = 0;
+  if (IsActive()) {
+    GetClientControl()->fActive = false;
+    result = LeaveGraph();
+    JackLog("JackClient::Deactivate res = %ld \n", static_cast<long>(result));
+    StopThread();
   }
-  GetClientControl()->fActive = false;
-  const int result = LeaveGraph();
-  JackLog("JackClient::Deactivate res = %ld \n", static_cast<long>(result));
-  StopThread();
+  fDeactivating--;
+  fDeactivating.notify_all();
+  ActivateAsked();
   return result;
 }
 

@@ -112,6 +112,11 @@ class JackClient : public JackClientInterface, public JackRunnableInterface {
   void CallSyncCallback();
   void CallTimebaseCallback();
 
+  /// Activates it if a callback has asked for that and no other thread is at it. The callback can't
+  /// wait for such a thread, which may wait for the server, and the server for the callback: so
+  /// whoever activates or deactivates the client looks here afterwards.
+  int ActivateAsked();
+  int JoinGraph();
   int LeaveGraph();
   int StartThread();
   void StopThread();
@@ -165,6 +170,9 @@ class JackClient : public JackClientInterface, public JackRunnableInterface {
   int fCloseResult = 0;
   std::recursive_mutex fNotifying;   // held while a notification is handled
   std::recursive_mutex fActivating;  // and during Activate, in which callbacks begin already
+
+  std::atomic<int> fDeactivating = 0;  // calls under way, which would end a new thread, too
+  std::atomic<bool> fAsked = false;    // a callback wants it activated
 
   std::mutex fPortLock;  // guards fPortList
   std::list<jack_port_id_t> fPortList;

@@ -504,6 +504,40 @@ TEST(Playing, ACallbackMayDeactivateWhatAnotherThreadActivates) {
   EXPECT_TRUE(other.PlaysOn());
 }
 
+// They waited for each other until the server lost its patience, or took each other's new thread.
+TEST(Playing, ACallbackMayRestartWhatAnotherThreadActivates) {
+  TestServer server;
+  static const auto restart = [](jack_client_t* client) {
+    jack_deactivate(client);
+    jack_activate(client);
+  };
+  std::atomic<bool> playing = false;
+  Player player("player", [&](auto...) {
+    if (playing.exchange(false)) restart(player);
+    return 0;
+  });
+  Player other("other");
+  jack_set_port_registration_callback(
+      player,
+      [](jack_port_id_t, int, void* client) { restart(static_cast<jack_client_t*>(client)); },
+      player);
+  for (int i = 0; i < 100; i++) {
+    playing = i % 2 == 0;
+    std::atomic<bool> told = false;
+    std::thread activating([&] {
+      while (!told) player.Activate();
+    });
+    for (int ports = 0; ports < 3; ports++) {
+      jack_port_t* const port = jack_port_register(other, "more", JACK_DEFAULT_AUDIO_TYPE, 0, 0);
+      EXPECT_EQ(jack_port_unregister(other, port), 0);
+    }
+    told = true;
+    activating.join();
+    ASSERT_TRUE(player.Activate() && player.PlaysOn(2)) << i;
+    jack_deactivate(player);
+  }
+}
+
 // What they resolve at their start, under each name by which they look for the library.
 TEST(Playing, OutsideProgramsFindTheLibrary) {
   TestServer server;
