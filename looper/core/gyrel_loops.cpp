@@ -88,6 +88,10 @@ void LoopManager::MixScene(const std::vector<SceneLoop>& scene) {
     tempos.emplace_back(&map_.slots[index], tempo);
     pulselens.insert(tempo.pulselen);
   }
+  // Whoever keeps its beats comes first: its tempo is the one that replaces the old one.
+  std::ranges::stable_partition(tempos, [](const auto& in_scene) {
+    return in_scene.first->loop->nbeats == in_scene.second.nbeats;
+  });
   for (const auto& [slot, tempo] : tempos) {
     Pulse* const before = slot->loop->pulse;
     const int32_t nbeats = slot->loop->nbeats;
@@ -101,14 +105,21 @@ void LoopManager::MixScene(const std::vector<SceneLoop>& scene) {
               int64_t{other.loop->nbeats} * tempo.nbeats % std::max(nbeats, 1) != 0);
     };
     // Whoever plays in step with a loop that stays where it is, or is recorded, stays as well.
-    if (!before || pulselens.contains(before->GetLength()) ||
+    // Lengths may change meanwhile, in the audio thread.
+    if (!before || before == pulse || pulselens.contains(before->GetLength()) ||
         std::ranges::any_of(map_.slots, must_stay))
       continue;
     for (const LoopSlot& other : map_.slots) {
-      if (other.loop && other.loop->pulse == before)
+      if (!other.loop || other.loop->pulse != before) continue;
+      // One of the scene's goes to its own tempo at once: on the way it would lose its step.
+      const auto own = std::ranges::find(tempos, &other, &decltype(tempos)::value_type::first);
+      if (own != tempos.end()) {
+        JoinPulse(other, FindPulse(own->second.pulselen), own->second.nbeats);
+      } else {
         JoinPulse(other, pulse, int64_t{other.loop->nbeats} * tempo.nbeats / std::max(nbeats, 1));
+      }
     }
-    ReplacePulse(before, pulse);
+    if (!IsUsed(before)) ReplacePulse(before, pulse);
   }
 }
 

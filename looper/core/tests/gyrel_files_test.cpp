@@ -640,6 +640,37 @@ TEST_F(FilesTest, AScenesTempoDisturbsNobodyElse) {
   EXPECT_EQ(session_->GetLoop(1)->nbeats, 3);
 }
 
+/// The first loop, which is silent, is one long beat in it.
+TEST_F(FilesTest, ASceneWithTwoTemposKeepsTheStep) {
+  constexpr nframes_t kBeat = 6000, kTapped = 6100;
+  for (const int slot : {0, 1, 2}) {
+    const int beats = slot == 0 ? 4 : 8;
+    session_->AddLoop(slot, Noise(beats * kBeat, false), kBeat)->nbeats = beats;
+  }
+  session_->Send(&SelectPulseEvent::pulse, 0);
+  const std::string scene = SaveNewScene();
+  std::vector<SceneLoop> loops = *ReadSceneText(*ReadSmallFile(scene + ".xml"), scene);
+  loops[0].data = {1, 4 * kBeat};
+  loops[1].data = loops[2].data = {8, kTapped};
+  folder_.write(std::filesystem::path(scene + ".xml").filename(), GetSceneText(loops));
+
+  const auto position = [&](int slot) {
+    LoopView view;
+    session_->manager->GetLoopView(slot, view);
+    return view.curcnt;
+  };
+  session_->Send(&TriggerLoopEvent::index, 1);
+  session_->rig.RunUntil([&] { return position(1) > 3 * kBeat; });
+  session_->Send(&TriggerLoopEvent::index, 2);
+  session_->rig.Run(5);
+  ASSERT_EQ(position(1) - position(2), 3 * kBeat);
+  Load(scene);
+  session_->rig.Run();
+  EXPECT_EQ(position(1) - position(2), 3 * kTapped);
+  // New loops and other instruments follow those that kept their beats.
+  EXPECT_EQ(session_->rig.app.rp->GetCurrentPulse()->GetLength(), kTapped);
+}
+
 TEST_F(FilesTest, LeavesAWriteProtectedSceneAlone) {
   session_->AddLoop(1, Noise(1000, true));
   session_->Send<SaveNewSceneEvent>();
