@@ -113,6 +113,7 @@ struct LoopManager::Commands {
     LoopSlot& slot = map.slots[ev.index];
     mgr.SettleNext(slot);
     const LoopStatus status = slot.status;
+    if (ev.engage > 1 && status != T_LS_Playing) how.overdub = false;
     if (ev.engage == 0) {
       if (status != T_LS_Off) mgr.Deactivate(ev.index);
     } else if (status == T_LS_Recording || status == T_LS_Overdubbing) {
@@ -304,7 +305,7 @@ struct LoopManager::Commands {
 
   void operator()(const SelectPulseEvent& ev) {
     Debug("CORE: Received SelectPulse(%d)\n", ev.pulse);
-    if (ev.pulse == -1 || IsPulse(ev.pulse)) mgr.SelectPulse(ev.pulse);
+    if (ev.pulse == -1 || IsPulse(ev.pulse)) mgr.SelectPulse(ev.pulse, ev.fromloop != 0);
   }
 
   void operator()(const TapPulseEvent& ev) {

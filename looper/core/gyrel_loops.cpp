@@ -384,12 +384,12 @@ void LoopManager::ReplacePulse(Pulse* before, Pulse* pulse) {
     app_.queue->Post([this, pulse] { app_.audio->RelocateTransport(pulse->GetPos()); });
 }
 
-void LoopManager::SelectPulse(int pulseindex) {
+void LoopManager::SelectPulse(int pulseindex, bool fromloop) {
   const Pulse* const pulse = pulseindex < 0 ? nullptr : pulses_[pulseindex].pulse;
   // One that was tapped only once is no tempo yet. The second tap makes it the current one.
   const bool is_tempo = pulse && (pulse->GetLength() > 0 || pulseindex == curpulse);
   if (pulseindex >= 0 && !is_tempo) {
-    // Out of the last loop.
+    if (!fromloop) return SetCurrentPulse(-1);
     const LoopSlot& slot = map_.slots[lastindex_];
     if (!slot.loop || slot.recorder) return;  // a recorder keeps to its pulse
     Loop* const loop = slot.loop.get();

@@ -243,7 +243,8 @@ class LoopManager : public EventListener, public EventProducer {
   /// tapped or chosen by a number of its own keeps that, and both stay; it becomes the current one
   /// if `before` was.
   void ReplacePulse(Pulse* before, Pulse* pulse);
-  void SelectPulse(int pulseindex);
+  /// One that isn't there is made out of the last loop if `fromloop`; else there is none then.
+  void SelectPulse(int pulseindex, bool fromloop);
   void TapPulse(int pulseindex, bool newlen);
   void DeletePulse(int pulseindex);
 

@@ -150,7 +150,9 @@ constexpr EventTypeRow kEventTypes[] = {
                                {P<&FluidSynthEnableEvent::enable>("enable")}),
     Row<SetMidiTuningEvent>("set-midi-tuning", kFast, {P<&SetMidiTuningEvent::tuning>("tuning")}),
     Row<DeletePulseEvent>("delete-pulse", kSlow, {P<&DeletePulseEvent::pulse>("pulse")}),
-    Row<SelectPulseEvent>("select-pulse", kSlow, {P<&SelectPulseEvent::pulse>("pulse")}),
+    Row<SelectPulseEvent>(
+        "select-pulse", kSlow,
+        {P<&SelectPulseEvent::pulse>("pulse"), P<&SelectPulseEvent::fromloop>("fromloop")}),
     Row<TapPulseEvent>("tap-pulse", kFast,
                        {P<&TapPulseEvent::pulse>("pulse"), P<&TapPulseEvent::newlen>("newlen")}),
     Row<SwitchMetronomeEvent>("switch-metronome", kFast,

@@ -361,6 +361,7 @@ struct DeletePulseEvent : EventOf<DeletePulseEvent, T_EV_DeletePulse> {
 
 struct SelectPulseEvent : EventOf<SelectPulseEvent, T_EV_SelectPulse> {
   int32_t pulse = 0;
+  char fromloop = 1;  ///< a tempo that isn't there comes out of the last loop, else there is none
 };
 
 struct TapPulseEvent : EventOf<TapPulseEvent, T_EV_TapPulse> {
@@ -439,7 +440,7 @@ struct AdjustLoopAmpEvent : EventOf<AdjustLoopAmpEvent, T_EV_AdjustLoopAmp> {
 
 struct TriggerLoopEvent : EventOf<TriggerLoopEvent, T_EV_TriggerLoop> {
   int32_t index = 0;
-  int32_t engage = -1;  ///< -1 toggles, 0 off, 1 on
+  int32_t engage = -1;  ///< -1 toggles, 0 off, 1 on, 2 on, and overdubs only what plays
   char shot = 0;
   float vol = 1;
   char od = 0;

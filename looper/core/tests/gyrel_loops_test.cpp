@@ -142,6 +142,19 @@ TEST_F(LoopManagerTest, OneSwitchRecordsPlaysOverdubsAndStops) {
   EXPECT_EQ(View(0).lastrecorded, 1);
 }
 
+TEST_F(LoopManagerTest, CanOverdubOnlyWhatPlays) {
+  const auto expect = [&](std::initializer_list<LoopStatus> statuses) {
+    for (const LoopStatus then : statuses) {
+      Trigger(0, 2, true);
+      Run(2);
+      EXPECT_EQ(GetStatus(0), then);
+    }
+  };
+  expect({T_LS_Recording, T_LS_Playing, T_LS_Overdubbing, T_LS_Playing});
+  Trigger(0);
+  expect({T_LS_Playing, T_LS_Overdubbing});
+}
+
 /// A recording in step with a pulse goes on for a while after it was ended.
 TEST_F(LoopManagerTest, LastWordCountsWhileARecordingEnds) {
   const struct {
@@ -342,6 +355,22 @@ TEST_F(LoopManagerTest, PulseTakesItsLoopsWithIt) {
   EXPECT_FALSE(mgr.LockLoops()->slots[1].IsTaken());
   EXPECT_FALSE(mgr.LockLoops()->slots[2].IsTaken());
   EXPECT_EQ(GetStatus(5), T_LS_Recording);
+}
+
+/// Another tempo is chosen first and tapped then.
+TEST_F(LoopManagerTest, PulseThatIsNotThereYetTakesNoLoopAlong) {
+  Record(1, 40);
+  SelectPulseEvent select;
+  Send(select);
+  const Pulse* const pulse = GetLoop(1)->pulse;
+  EXPECT_NE(pulse, nullptr);
+  select.fromloop = 0;
+  for (const int next : {1, 0}) {
+    select.pulse = next;
+    Send(select);
+    EXPECT_EQ(mgr.curpulse, next == 0 ? 0 : -1);
+    EXPECT_EQ(GetLoop(1)->pulse, pulse);
+  }
 }
 
 TEST_F(LoopManagerTest, OnlyTheCurrentPulseSendsClock) {

@@ -15,6 +15,7 @@
 
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 
 namespace {
 
@@ -37,7 +38,6 @@ class DefaultConfigurationTest : public testing::Test {
     testing::internal::CaptureStdout();
     config_.Parse();
     output_ = testing::internal::GetCapturedStdout();
-    config_.im.LinkSystemVariable("SYSTEM_num_recording_loops_in_map", recording_);
     config_.im.LinkSystemVariable("SYSTEM_master_out_volume", volume_);
     config_.im.LinkSystemVariable("SYSTEM_num_help_pages", help_pages_);
     config_.im.LinkSystemVariable("SYSTEM_cur_pulse", pulse_);
@@ -71,7 +71,7 @@ class DefaultConfigurationTest : public testing::Test {
   TextEvents events_;
   ConfigFile config_{events_.app};
   std::string output_;
-  Relaxed<int32_t> recording_ = 0, help_pages_ = 2, pulse_ = -1;
+  Relaxed<int32_t> help_pages_ = 2, pulse_ = -1;
   Relaxed<float> volume_ = 1;
 };
 
@@ -94,17 +94,19 @@ TEST_F(DefaultConfigurationTest, PlaysLoops) {
       {"delete q", "erase-loop loopid=8"},
       {"leftctrl q", "echo key keydown=1 key=113 position=24 typed=113"},
       {"insert q w", "move-loop oldloopid=8 newloopid=9"},
-      {"space", "trigger-loop loopid=9 overdub=1 overdubfeedback=1.00"},
+      {"space", "trigger-loop loopid=9 engage=2 overdub=1 overdubfeedback=1.00"},
       {"insert w", ""},
       {"insert w e", "move-loop oldloopid=9 newloopid=10"},
       {"end e", "toggle-select-loop loopid=10"},
-      {"home", "video-show-loop loopid=32>63 | set-default-loop-placement looprange=32>63"},
+      {"home",
+       "video-show-loop loopid=32>63 | video-show-loop layoutid=1 loopid=32>39 | "
+       "set-default-loop-placement looprange=32>63"},
       {"q", "trigger-loop loopid=40 overdubfeedback=1.00"},
-      {"space", "trigger-loop loopid=40 overdub=1 overdubfeedback=1.00"},
+      {"space", "trigger-loop loopid=40 engage=2 overdub=1 overdubfeedback=1.00"},
       {"backspace", "trigger-loop loopid=40 engage=0"},
-      {"space", "trigger-loop loopid=40"},
+      {"space", "trigger-loop loopid=40 engage=2 overdub=1 overdubfeedback=1.00"},
       {"period", ""},
-      {"space", "trigger-loop loopid=41 overdub=1 overdubfeedback=1.00"},
+      {"space", "trigger-loop loopid=41 engage=2 overdub=1 overdubfeedback=1.00"},
       {"escape",
        "select-only-playing-loops setid=9 playing=1 | "
        "trigger-selected-loops setid=9 toggleloops=1 recordings=1"},
@@ -142,18 +144,27 @@ TEST_F(DefaultConfigurationTest, WorksOnKeyboardsOfOtherLanguages) {
 }
 
 TEST_F(DefaultConfigurationTest, KnowsWhetherATempoGoverns) {
-  EXPECT_EQ(Press("leftctrl three"), "select-pulse pulse=2");
+  EXPECT_THAT(Press("leftctrl three"), HasSubstr("select-pulse pulse=2 fromloop=0"));
   EXPECT_EQ(Press("o"), "select-pulse pulse=2");  // there was none to choose
   pulse_ = 2;
   EXPECT_EQ(Press("o"), "select-pulse pulse=-1");
 }
 
+TEST_F(DefaultConfigurationTest, TheMetronomeFollowsTheTempo) {
+  EXPECT_EQ(Press("l"), "switch-metronome metronome=1");
+  EXPECT_EQ(Press("p"), "tap-pulse newlen=1 | switch-metronome metronome=1");
+  EXPECT_THAT(Press("leftctrl three"),
+              StartsWith("switch-metronome | switch-metronome pulse=2 metronome=1 | "));
+  EXPECT_EQ(events_.Send("key" + Describe("o")), "switch-metronome pulse=2 metronome=1");
+  EXPECT_EQ(Press("l"), "switch-metronome pulse=2");
+}
+
 TEST_F(DefaultConfigurationTest, FollowsMidiAndTheMouse) {
   const std::pair<const char*, std::string> steps[] = {
       {"midicontroller controlnum=64 controlval=127",
-       "trigger-loop overdub=1 overdubfeedback=1.00"},
+       "trigger-loop engage=2 overdub=1 overdubfeedback=1.00"},
       {"midicontroller controlnum=64", "echo midicontroller controlnum=64"},
-      {"midicontroller controlnum=67 controlval=127", "tap-pulse newlen=1"},
+      {"midicontroller controlnum=67 controlval=127", "tap-pulse newlen=1 | switch-metronome"},
       {"midikey keydown=1 midichannel=9 notenum=38 velocity=90",
        "trigger-loop loopid=2 overdubfeedback=1.00"},
       {"midikey keydown=1 notenum=50", "echo midikey keydown=1 notenum=50"},
