@@ -196,7 +196,7 @@ class Player {
 
 mng_bool Player::open_file() {
   stream_ = std::ifstream(file_, std::ios::binary);
-  if (!stream_) {
+  if (stream_.peek() == std::ifstream::traits_type::eof()) {  // a folder opens, too
     std::fprintf(stderr, "unable to open '%s'\n", file_);
     return MNG_FALSE;
   }

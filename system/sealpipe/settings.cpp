@@ -1,5 +1,6 @@
 #include "system/sealpipe/settings.h"
 
+#include <arpa/inet.h>
 #include <netdb.h>
 #include <openssl/crypto.h>
 #include <strings.h>
@@ -144,7 +145,10 @@ uint16_t read_port(const std::string& text) {
 Endpoint read_endpoint(const std::string& text, in_addr_t default_address) {
   const size_t colon = text.rfind(':');
   if (colon == text.npos) return {{{htonl(default_address)}}, read_port(text)};
-  return {resolve(text.substr(0, colon)), read_port(text.substr(colon + 1))};
+  const std::string host = text.substr(0, colon);
+  in_addr address;
+  return {resolve(host), read_port(text.substr(colon + 1)),
+          inet_aton(host.c_str(), &address) ? "" : host};
 }
 
 /// "[facility.]level"

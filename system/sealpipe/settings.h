@@ -11,6 +11,7 @@
 struct Endpoint {
   std::vector<in_addr> addresses;  ///< never empty
   uint16_t port;
+  std::string name = {};  ///< empty if it was given by address
 };
 
 /// An empty text stands for an option that wasn't given.

@@ -248,6 +248,9 @@ bool tls_handshake(Connection& connection) {
     resume_latest_session(tls);
     SSL_set_fd(tls, connection.remote);
     SSL_set_connect_state(tls);
+    // A machine with several services shows the certificate of the one that is named, or none.
+    if (settings.remote && !settings.remote->name.empty())
+      SSL_set_tlsext_host_name(tls, settings.remote->name.c_str());
   } else {
     SSL_set_rfd(tls, connection.local_in);
     SSL_set_wfd(tls, connection.local_out);

@@ -120,8 +120,10 @@ int move_entry(const char* path, const struct stat* status, int type, FTW* place
 int remove_folder(const char* path, const struct stat*, int type, FTW*) {
   if (type != FTW_D && type != FTW_DP && type != FTW_DNR) return 0;
   // What came to TO meanwhile is below one of them, if TO's disk is mounted in FROM, too.
-  for (std::string folder = path; folder.size() >= from.size(); folder = directory_name(folder))
+  for (std::string folder = path;; folder = directory_name(folder)) {
     if (unmoved.contains(folder)) return 0;
+    if (folder.size() <= from.size()) break;  // "." is its own parent
+  }
   if (verbose) std::puts(path);
   if (rmdir(path) != 0) report("Could not remove directory %s: %s\n", path, errno);
   return 0;
@@ -200,6 +202,7 @@ int main(int argc, char** argv) {
   }
   begin_moves(argv[0]);
   const int walk = nftw(from.c_str(), move_entry, 100, FTW_PHYS);
+  if (walk != 0) warn("Could not move %s: %s\n", from, errno);
   finish_moves();
   for (auto folder = closed.rbegin(); folder != closed.rend(); ++folder)
     set_mode(folder->path, folder->mode);

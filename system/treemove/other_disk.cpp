@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <clocale>
 #include <csignal>
 #include <cstdio>
 #include <deque>
@@ -26,6 +27,7 @@ namespace {
 
 // What shares its flushes: each file counts for some bytes more than it has.
 constexpr off_t MOST_BYTES = 256 << 20, BYTES_PER_FILE = 1 << 20;
+constexpr fsfilcnt_t MOST_FILES = 2 * MOST_BYTES / BYTES_PER_FILE;  ///< with their workshops
 
 struct File {
   std::string path, destination;
@@ -99,8 +101,9 @@ bool can_join(const std::string& destination, off_t size) {
       stat(path.c_str(), &folder) != 0 || fstat(workshops.front().descriptor(), &first) != 0 ||
       folder.st_dev != first.st_dev)
     return false;
-  // Where the sources are on the same disk, by another mount, they make room when they go.
-  return statvfs(path.c_str(), &disk) == 0 &&
+  // Where the sources are on the same disk, by another mount, they make room when they go. So do
+  // the workshops, where the number of files is limited.
+  return statvfs(path.c_str(), &disk) == 0 && (disk.f_files == 0 || disk.f_favail > MOST_FILES) &&
          static_cast<off_t>(disk.f_bavail * disk.f_frsize) > size + BYTES_PER_FILE;
 }
 
@@ -157,6 +160,7 @@ void keep_source(const File& file, const std::string& copy, int error) {
 }  // namespace
 
 void begin_moves(const char* program) {
+  std::setlocale(LC_CTYPE, "");  // for the names in messages
   program_name = program;
   new_link_table();
   std::signal(SIGXFSZ, SIG_IGN);  // only the file that is too large stays

@@ -335,6 +335,13 @@ proc SetLook {} {
   bind Button <KP_Enter> {%W invoke}
 }
 
+# What Return does in the text fields of a toplevel.
+proc BindReturn {aWin aCommand} {
+  foreach Event {<Return> <KP_Enter>} {
+    bind $aWin $Event "if {\[winfo class %W\] eq {Entry}} {$aCommand}"
+  }
+}
+
 # The bar with a window's or dialog's title.
 proc TitleLabel {aWin aText args} {
   return [label $aWin -text $aText -font FontTitle -foreground white -background #24509c {*}$args]

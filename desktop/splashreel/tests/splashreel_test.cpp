@@ -123,6 +123,7 @@ TEST_F(Reel, SaysWhatItCannotPlay) {
   } cases[] = {
       {"Splashreel", "Which files do you want to play?\n0\n"},
       {"Splashreel /none.mng", "unable to open '/none.mng'\n1\n"},
+      {"Splashreel -b /", "unable to open '/'\n1\n"},
       {"FRAMEBUFFER=8x8x8:" + scratch_.path("x") + " Splashreel " + red, "depth not supported.1\n"},
       {"Splashreel -V 2>/dev/null", "0\n"},
   };

@@ -67,6 +67,14 @@ TEST(Sealpipe, ConnectsToTlsServices) {
     close(client);
   }
   EXPECT_TRUE(tunnel.Says("   1 session cache hits"));  // the second one resumed the first
+
+  // A machine with several services must know which one is meant.
+  const std::string named = "localhost:" + house::FreePort(SOCK_STREAM);
+  const RunningProgram services("openssl s_server -4 -rev -tlsextdebug -accept " + named +
+                                " -cert " + Certificate()("server.pem"));
+  ASSERT_TRUE(services.Says("ACCEPT"));
+  house::Run("echo abc | " + Sealpipe("-c -r " + named));
+  EXPECT_TRUE(services.Says("\"server name\""));
 }
 
 TEST(Sealpipe, PassesEndsOn) {

@@ -33,6 +33,11 @@ TEST(Treemove, MovesAWholeTree) {
   EXPECT_THAT(outcome.output, testing::StartsWith("from\n"));
   EXPECT_THAT(outcome.output, testing::EndsWith("\nfrom\n0\n"));
   EXPECT_EQ(house::Run("ls " + scratch.path()).output, "to\n");
+  // The walk to its end must not go on above a short name.
+  EXPECT_EQ(house::Run("cd " + scratch.path() +
+                       "; mkdir -p a/b; timeout 600 treemove a to/a; echo $?; ls")
+                .output,
+            "0\nto\n");
 }
 
 TEST(Treemove, KeepsWhatCannotBeMoved) {
@@ -48,7 +53,7 @@ TEST(Treemove, KeepsWhatCannotBeMoved) {
   EXPECT_EQ(run("mkdir -p a/b/b; treemove a/b a; find a"),
             "Could not move a/b into itself\na\na/b\na/b/b\n0\n");
   EXPECT_THAT(run("treemove from ''"), testing::StartsWith("Usage: "));
-  EXPECT_EQ(run("treemove none to"), "255\n");
+  EXPECT_EQ(run("treemove none to"), "Could not move none: No such file or directory\n255\n");
 
   // Nothing can be made there: not even an empty folder may go.
   run("touch to");
@@ -90,10 +95,11 @@ TEST(Treemove, KeepsWhatIsThereAlready) {
   }
   if (!house::MayMount()) GTEST_SKIP() << "the last case needs the right to mount";
   // A full disk.
-  EXPECT_EQ(run("mkdir from; head -c 1M /dev/zero >from/take; treemove from disk/new 2>/dev/null; "
-                "echo $?;"
-                "stat -c %s from/take; find disk/new"),
-            "1\n1048576\ndisk/new\n");
+  EXPECT_THAT(run("mkdir from; head -c 1M /dev/zero >from/Übung; "
+                  "treemove from disk/new; echo $?; "
+                  "stat -c %s from/Übung; find disk/new"),
+              testing::AllOf(testing::HasSubstr("/Übung': No space left on device\n"),
+                             testing::EndsWith("\n1\n1048576\ndisk/new\n")));
   run("umount disk");
 }
 
@@ -148,6 +154,12 @@ TEST(Treemove, LetsManyFilesShareAFlush) {
     strace -f --seccomp-bpf -o log -e trace=syncfs treemove from disk/to; echo $(($(grep -c syncfs log) < 10))
     cat disk/to/* disk/to/sub/* 2>/dev/null | sort -u | wc -l; ls -A disk/to | wc -l; ls)"),
             "1\n300\n301\ndisk\nlog\n");
+  // But the folders that they wait in mustn't take up the last files that the disk can have.
+  EXPECT_EQ(other.Run(R"(
+    umount disk; mount -t tmpfs -o nr_inodes=50 t disk
+    for i in $(seq 20); do mkdir -p from/$i; touch from/$i/take; done
+    treemove from disk/to; echo $?; find disk -type f | wc -l)"),
+            "0\n20\n");
 }
 
 TEST(Treemove, GoesOnAfterItWasKilled) {

@@ -103,6 +103,18 @@ proc Fill {aEntry aText} {
   $aEntry insert end $aText
 }
 
+# The same, and Return.
+proc Enter {aEntry aText} {
+  Fill $aEntry $aText
+  Until "\[winfo viewable $aEntry\]"
+  Later EnterNow $aEntry
+}
+proc EnterNow {aEntry} {
+  focus -force $aEntry
+  GoOn
+  event generate $aEntry <Key-Return>
+}
+
 # Goes to a screen by a click on its line in the menu.
 proc Menu {aLine aTitle} {
   Until "\[winfo exists .scr.menu\] && \[.scr.menu bbox $aLine.3\] ne {}"

@@ -72,16 +72,14 @@ test first-run-2 {every screen's settings reach the file} -body {
   Wizard {} {
     Button NEXT
     Click .scr.body.exist
-    Fill .scr.body.fields.other /mnt/my\ windows
-    Button NEXT
+    Enter .scr.body.fields.other /mnt/my\ windows
     Menu 3 "Window Mode"
     Click .scr.body.modes.unmanaged
     Menu 6 "Drives"
     Click .scr.body.buttons.add
     Until {[winfo exists .adddialog.f_scr.body.letter]}
     Fill .adddialog.f_scr.body.letter dx
-    Fill .adddialog.f_scr.body.path /data
-    Click .adddialog.f_scr.buttons.b0
+    Enter .adddialog.f_scr.body.path /data
     Until {![winfo exists .adddialog]}
     Menu 7 "Paths"
     Fill .scr.body.grid.e3 {D:\tmp}
