@@ -15,6 +15,16 @@ jack_nframes_t JackTimer::FrameAt(jack_time_t now, jack_nframes_t buffer_size) c
   return fFrames + static_cast<int64_t>(rint(double(buffer_size) * elapsed / period));
 }
 
+void JackFrameTimer::Pause(jack_time_t now, jack_nframes_t nframes) {
+  if (fFirstWakeUp) {  // stopped again before it had a period
+    return;
+  }
+  JackTimer timer = *ReadCurrentState();
+  timer.fFrames += nframes;
+  timer.fCurrentWakeup = timer.fNextWakeUp = now;
+  Publish(timer);
+}
+
 void JackFrameTimer::IncFrameTime(jack_nframes_t nframes, jack_time_t callback_usecs,
                                   jack_time_t period_usecs) {
   JackTimer timer = *ReadCurrentState();

@@ -24,6 +24,9 @@ class JackFrameTimer : private JackAtomicState<JackTimer> {
  public:
   /// The next period starts the prediction anew; for a driver that was stopped.
   void InitFrameTime() { fFirstWakeUp = true; }
+  /// For a driver that was stopped: its last period counts in full, then time stands still until
+  /// the next one.
+  void Pause(jack_time_t now, jack_nframes_t nframes);
   /// Once a period, with the time at which the driver woke.
   void IncFrameTime(jack_nframes_t nframes, jack_time_t callback_usecs, jack_time_t period_usecs);
   /// After lost sound: counts the whole periods that were missed.

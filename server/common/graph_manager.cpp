@@ -125,19 +125,23 @@ int JackGraphManager::RemovePort(int refnum, jack_port_id_t port_index) {
   return result;
 }
 
-void JackGraphManager::RemoveAllPorts(int refnum) {
+std::vector<jack_port_id_t> JackGraphManager::RemoveAllPorts(int refnum) {
   JackLog("JackGraphManager::RemoveAllPorts ref = %d\n", refnum);
+  std::vector<jack_port_id_t> ports;
   JackConnectionManager* manager = WriteNextStateStart();
   DisconnectAllPorts(refnum);
   for (const jack_port_id_t port : PortList(manager->GetInputPorts(refnum))) {
     manager->RemoveInputPort(refnum, port);
     ReleasePort(port);
+    ports.push_back(port);
   }
   for (const jack_port_id_t port : PortList(manager->GetOutputPorts(refnum))) {
     manager->RemoveOutputPort(refnum, port);
     ReleasePort(port);
+    ports.push_back(port);
   }
   WriteNextStateStop();
+  return ports;
 }
 
 // Connections.

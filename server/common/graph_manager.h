@@ -26,8 +26,8 @@ class JackGraphManager : public JackShmMem, public JackAtomicState<JackConnectio
   void ReleasePort(jack_port_id_t port_index);
   /// Disconnects the port and takes it from its owner `refnum`; ReleasePort follows.
   int RemovePort(int refnum, jack_port_id_t port_index);
-  /// Removes and releases them.
-  void RemoveAllPorts(int refnum);
+  /// Removes and releases them, and answers which they were.
+  std::vector<jack_port_id_t> RemoveAllPorts(int refnum);
 
   /// Answers EEXIST when the ports are connected already.
   int Connect(jack_port_id_t port_src, jack_port_id_t port_dst);

@@ -214,9 +214,14 @@ void JackEngine::ClientCloseAux(int refnum, bool wait) {
   if (IsActivated(refnum)) {
     LeaveGraph(refnum);
   }
-  fGraphManager->RemoveAllPorts(refnum);
-  if (wait && !WaitForSwitch()) {
-    jack_error("JackEngine::ClientCloseAux wait error ref = %d", refnum);
+  const std::vector<jack_port_id_t> ports = fGraphManager->RemoveAllPorts(refnum);
+  if (wait) {  // not while the server ends
+    if (!WaitForSwitch()) {
+      jack_error("JackEngine::ClientCloseAux wait error ref = %d", refnum);
+    }
+    for (const jack_port_id_t port : ports) {
+      NotifyPortRegistation(port, false);
+    }
   }
   fStandIn.Forget(refnum);
   for (int i = 0; i < CLIENT_NUM; i++) {

@@ -1,6 +1,7 @@
 #include "core/server.h"
 
 #include "common/log.h"
+#include "common/time.h"
 #include "core/factory.h"
 #include "core/freewheel_driver.h"
 #include "core/loopback_driver.h"
@@ -140,6 +141,9 @@ int JackServer::StopMaster() {
   }
   const int result = GetMaster()->Stop();
   fRunning = result < 0;
+  if (!fRunning) {
+    fEngineControl->fFrameTimer.Pause(GetMicroSeconds(), fEngine->GetSettings().fBufferSize);
+  }
   fEngine->SetRunning(fRunning);
   return result;
 }

@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <deque>
 #include <memory>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -86,6 +87,37 @@ TEST(Playing, PortsAreListedAndBelongToTheirClient) {
 
   EXPECT_EQ(jack_port_unregister(two, port), 0);
   EXPECT_EQ(jack_port_by_name(one, "two:in"), nullptr);
+}
+
+// Patchbays would go on showing them.
+TEST(Playing, OthersHearOfThePortsOfAClientThatLeaves) {
+  TestServer server;
+  Process mortal([] {
+    Player player("mortal");
+    pause();
+  });
+  Player patchbay("patchbay");
+  struct {
+    std::set<std::string> names;
+    std::atomic<size_t> count = 0;
+  } gone;
+  jack_set_port_registration_callback(
+      patchbay,
+      [](jack_port_id_t port, int registered, void* arg) {
+        if (registered) return;
+        auto& ports = *static_cast<decltype(gone)*>(arg);
+        ports.names.insert(jack_port_name(jack_port_by_id(nullptr, port)));
+        ports.count++;
+      },
+      &gone);
+  ASSERT_TRUE(patchbay.Activate());
+  ASSERT_TRUE(WaitFor([&] { return jack_port_by_name(patchbay, "mortal:out"); }));
+  mortal.End(SIGKILL);
+  EXPECT_TRUE(WaitFor([&] { return gone.count == 2; }));
+  EXPECT_EQ(Player("guest").Close(), 0);
+  EXPECT_TRUE(WaitFor([&] { return gone.count == 4; }));
+  EXPECT_EQ(gone.names,
+            (std::set<std::string>{"guest:in", "guest:out", "mortal:in", "mortal:out"}));
 }
 
 // A busy machine holds it up for much longer than a period waits for its clients.
@@ -265,6 +297,44 @@ TEST(Playing, NewBufferSize) {
   EXPECT_EQ(told, 512u);
   EXPECT_EQ(jack_get_buffer_size(player), 512u);
   EXPECT_TRUE(WaitFor([&] { return played == 512; }));
+}
+
+// Programs tell by the count of frames what they have missed.
+TEST(Playing, FrameTimeStandsStillWhileTheDriverDoes) {
+  TestServer server(256, 10'000);
+  std::atomic<jack_nframes_t> end = 0;  // of the last period
+  std::atomic<int> counted_twice = 0, looked = 0, moved = 0;
+  Player player("player", [&](auto, auto, jack_nframes_t frames) {
+    const jack_nframes_t start = jack_last_frame_time(player);
+    counted_twice += start < end;
+    end = start + frames;
+    return 0;
+  });
+  std::function<void()> look = [&] {
+    moved += jack_frame_time(player) != end;
+    looked++;
+  };
+  jack_set_buffer_size_callback(
+      player,
+      [](jack_nframes_t, void* arg) {
+        (*static_cast<decltype(look)*>(arg))();
+        return 0;
+      },
+      &look);
+  jack_set_freewheel_callback(
+      player, [](int, void* arg) { (*static_cast<decltype(look)*>(arg))(); }, &look);
+  ASSERT_TRUE(player.Activate() && player.PlaysOn(5));
+  for (const jack_nframes_t frames : {4096, 64, 64}) {
+    EXPECT_EQ(jack_set_buffer_size(player, frames), 0);
+    EXPECT_TRUE(player.PlaysOn(5));
+  }
+  for (const int on : {1, 0}) {
+    EXPECT_EQ(jack_set_freewheel(player, on), 0);
+    EXPECT_TRUE(player.PlaysOn(5));
+  }
+  EXPECT_EQ(looked, 5);
+  EXPECT_EQ(moved, 0);
+  EXPECT_EQ(counted_twice, 0);
 }
 
 // The server waits for the answer to its notice, and the callbacks for the server.

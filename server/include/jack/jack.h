@@ -52,13 +52,15 @@ int jack_is_realtime(jack_client_t* client);
 float jack_cpu_load(jack_client_t* client); /* percent */
 int jack_engine_takeover_timebase(jack_client_t* client);
 
-/* The client's own ports; `buffer_size` is ignored. Null on failure. */
+/* The client's own ports: for audio, whatever `port_type` says; `buffer_size` is ignored. Null on
+   failure. */
 jack_port_t* jack_port_register(jack_client_t* client, const char* port_name, const char* port_type,
                                 unsigned long flags, unsigned long buffer_size);
 int jack_port_unregister(jack_client_t* client, jack_port_t* port);
 int jack_port_is_mine(const jack_client_t* client, const jack_port_t* port);
 int jack_port_set_name(jack_port_t* port, const char* port_name);
-int jack_port_tie(jack_port_t* src, jack_port_t* dst); /* `dst` gives out the sound of `src` */
+/* `dst` gives out the sound of `src`; both are outputs of one client. */
+int jack_port_tie(jack_port_t* src, jack_port_t* dst);
 int jack_port_untie(jack_port_t* port);
 int jack_port_lock(jack_client_t* client, jack_port_t* port);
 int jack_port_unlock(jack_client_t* client, jack_port_t* port);
@@ -71,7 +73,7 @@ const char* jack_port_name(const jack_port_t* port); /* client name, colon, shor
 const char* jack_port_short_name(const jack_port_t* port);
 int jack_port_name_size(void);
 int jack_port_flags(const jack_port_t* port);
-const char* jack_port_type(const jack_port_t* port);
+const char* jack_port_type(const jack_port_t* port); /* "Audio", not JACK_DEFAULT_AUDIO_TYPE */
 jack_port_t* jack_port_by_name(jack_client_t* client, const char* port_name);
 jack_port_t* jack_port_by_id(const jack_client_t* client, jack_port_id_t id);
 
@@ -84,7 +86,8 @@ const char** jack_port_get_all_connections(const jack_client_t* client, const ja
 int jack_port_connected(const jack_port_t* port); /* how many connections */
 int jack_port_connected_to(const jack_port_t* port, const char* port_name);
 
-/* From an output port to an input port. Answers EEXIST when they are connected already. */
+/* From an output port to an input port, while the clients of both are active. Answers EEXIST when
+   they are connected already. */
 int jack_connect(jack_client_t* client, const char* source, const char* destination);
 int jack_disconnect(jack_client_t* client, const char* source, const char* destination);
 int jack_port_connect(jack_client_t* client, jack_port_t* source, jack_port_t* destination);
