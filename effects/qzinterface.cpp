@@ -24,10 +24,13 @@ namespace {
 
 constexpr char kSetup[] = "stompra";
 
-/// The commas in the name of a file don't separate arguments.
+/// The commas in the name of a file don't separate arguments, also behind "resample,auto,".
 std::string EngineArgument(const QString& name) {
-  const std::string text = QFile::encodeName(name).toStdString();
-  return QFileInfo::exists(name) ? vmr_option_argument(text) : text;
+  qsizetype file = 0;
+  while (!QFileInfo::exists(name.mid(file)) && name.indexOf(',', file) >= 0)
+    file = name.indexOf(',', file) + 1;
+  return QFile::encodeName(name.left(file)).toStdString() +
+         vmr_option_argument(QFile::encodeName(name.mid(file)).toStdString());
 }
 
 void CopyParameters(const OPERATOR& from, OPERATOR& to) {
@@ -120,13 +123,17 @@ void QZInterface::report_failed_start(const std::string& reason) {
   needs_setup_ = true;
   show();  // who reads the message sees the names behind it, also when the program starts
   QString details = QString::fromStdString(reason).trimmed();
-  if (details.contains(VMR_CHAINSETUP::different_rates_message))
+  if (details.contains(VMR_CHAINSETUP::different_rates_message)) {
     details +=
         "\n\nTo play a file at the audio server's rate, write resample,auto,FILE as the input.";
+    if (QFileInfo(output_name_).isFile())
+      details += "\n\nAn output file that exists keeps its rate: give the new one another name.";
+  }
   // The engine's advice is a command, which nobody can type here.
   details.replace(
       VMR_CHAINSETUP::unknown_type_advice,
-      "\n\nThe ending of a file's name tells its format, such as .wav, .flac, .ogg or .mp3.");
+      "\n\nThe ending of a file's name tells its format, such as .wav, .flac, .ogg or .mp3. In the "
+      "name of a new file, write \\, for a comma.");
   show_problem("Unable to start processing!", details);
 }
 

@@ -116,22 +116,23 @@ TEST_F(Window, SaysWhyItCannotStart) {
     EXPECT_THAT(message.reason, Not(HasSubstr("aio-register"))) << "nobody can type it here";
   }
 
-  // Files of different rates.
-  const std::string in = folder_.path("in.wav"), out = folder_.path("out.wav");
+  // Files of different rates. The comma is part of the name.
+  const std::string in = folder_.path("take,1.wav"), out = folder_.path("out.wav");
   house::Run("sox -n -b 16 -r 44100 " + in + " trim 0 1; sox -n -b 16 -r 48000 " + out +
              " trim 0 1");
   window_.set_input_name(QString::fromStdString(in));
   window_.set_output_name(QString::fromStdString(out));
   Press("Start");
-  EXPECT_THAT(message.reason, HasSubstr("resample,auto,")) << "what helps";
+  EXPECT_THAT(message.reason, HasSubstr("write resample,auto,FILE as the input"));
+  EXPECT_THAT(message.reason, HasSubstr("give the new one another name"));
 
-  // The next start takes the new name.
+  // The next start takes the new names, and both pieces of advice help.
   message.text.clear();
-  window_.set_input_name("null");
-  window_.set_output_name("null");
+  window_.set_input_name(QString::fromStdString("resample,auto," + in));
+  window_.set_output_name(QString::fromStdString(folder_.path("new.wav")));
   Press("Start");
-  WaitForStatus("running");
-  EXPECT_EQ(message.text, "");
+  ASSERT_EQ(message.text, "") << message.reason;
+  WaitForStatus("finished");
 }
 
 TEST_F(Window, TellsOfAFullDisk) {

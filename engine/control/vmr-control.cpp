@@ -116,6 +116,7 @@ void VMR_CONTROL::action(int id) {
     if (prepare_action(id)) commands[id - 1].run(*this);
   });
   if (temporarily_disconnected_rep) catch_errors([&] { reconnect(); });
+  if (!session_repp->connected_chainsetup()) sync_files();  // the music has ended
 }
 
 void VMR_CONTROL::catch_errors(const std::function<void()>& work) {
@@ -199,7 +200,7 @@ std::string VMR_CONTROL::missing_for(unsigned needs) {
 }
 
 void VMR_CONTROL::reconnect() {
-  if (!is_selected()) return sync_files();  // the command has removed it
+  if (!is_selected()) return;  // the command has removed it
   if (connect_or_say_why(" Can't reconnect chainsetup.") && was_running_rep) {
     DBC_CHECK(!is_running(), "is_running() != true");
     start();

@@ -398,6 +398,12 @@ TEST_F(ControlTest, OnlyWhereMusicEndsItWaitsForTheDisk) {
     std::filesystem::current_path(directory.path());
     if (end != "cs-remove") set_up({"cs-select job", "cs-remove"});
   }
+
+  // Without an output the music can't go on.
+  set_up({"cs-add job", "c-add a", "ai-add in.raw", "ao-add take.wav", "run"});
+  disk_waits = 0;
+  run("ao-remove");
+  EXPECT_EQ(disk_waits, 1);
 }
 
 TEST_F(ControlTest, ATakeThatWasMovedToMakeRoomIsNotWrittenAnyFurther) {
