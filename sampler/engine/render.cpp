@@ -99,12 +99,17 @@ const Values& tick_lfo(Voice& voice, int type, Values& values) {
   return values;
 }
 
+/// In how many frames a voice follows its patch. A sequencer may send the controllers of an accent
+/// just after its note: a young voice takes no more frames than it has sounded, and at most 64.
+int follow_frames(const Voice& voice) {
+  return voice.age < FADE_FRAMES ? std::min(voice.age, 64) : FADE_FRAMES;
+}
+
 /// A hand or a controller moves a patch's value in steps, which would click in a voice that sounds:
 /// this one follows smoothly, in a straight line through each block.
-void follow(float& heard, float value, float sensitivity, std::span<float> values) {
-  static_assert(RENDER_BLOCK <= FADE_FRAMES, "A longer line would go beyond the value.");
-  const float start = heard, step = (value - heard) / FADE_FRAMES;
-  const int count = static_cast<int>(values.size());
+void follow(float& heard, float value, float sensitivity, int length, std::span<float> values) {
+  const float start = heard, step = (value - heard) / static_cast<float>(length);
+  const int count = std::min(static_cast<int>(values.size()), length);
   for (int i = 0; i < count; ++i) {
     values[i] = sensitivity * (start + step * static_cast<float>(i + 1));
   }
@@ -120,7 +125,7 @@ int modulate(Voice& voice, int type, Release release, Values& values) {
   Values wave;
   std::fill_n(values.begin(), count, shape.value * sensitivity);
   if (float& heard = voice.value[type]; heard != shape.value) {
-    follow(heard, shape.value, sensitivity, std::span(values.data(), count));
+    follow(heard, shape.value, sensitivity, follow_frames(voice), std::span(values.data(), count));
   }
   if (shape.lfo_on) {
     const Values& lfo = tick_lfo(voice, type, wave);
@@ -282,6 +287,7 @@ int render_voice(const Patch& patch, Voice& voice, int v, Release release) {
   const int faded = set_gain(voice, v, release);
   if (block.panned) set_panning(voice, v, release);
   if (block.filtered) set_filter(voice, v, release);
+  voice.age = std::min(voice.age + block.frames, FADE_FRAMES);
   Steps steps;
   set_steps(patch.settings, voice, release, steps);
   for (int type = 0; type < PATCH_PARAM_COUNT; ++type) {
@@ -416,10 +422,8 @@ void render_block(const Patch& patch, Voices& voices, GlobalLfos& lfos, float* b
     if (!voice.active) continue;
     release[v] = next_release(patch.settings, voice);
     moves[PATCH_VOLUME] |= release[v].frame < frames;
-    // A sequencer may send the controllers of an accent just after its note.
-    if (voice.age < FADE_FRAMES) {
+    if (voice.age == 0) {  // Nothing of it has been heard yet.
       for (int type = 0; type < PATCH_PITCH; ++type) voice.value[type] = block.shape[type].value;
-      voice.age += frames;
     }
     for (int type = 0; type < PATCH_PITCH; ++type) {
       moves[type] |= voice.value[type] != block.shape[type].value;

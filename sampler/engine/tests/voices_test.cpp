@@ -224,13 +224,25 @@ TEST_F(VoicesTest, FilterClosesWithoutAClick) {
 TEST_F(VoicesTest, ControllersThatComeWithANoteHoldAtOnce) {
   const int id = SteadyPatch();
   // After so many frames of the note, the volume changes.
-  for (const auto& [frames, volume] : {std::pair(0, 0.5f), std::pair(FADE_FRAMES - 1, 0.75f)}) {
+  for (const auto& [frames, volume] : {std::pair(0, 0.5f), std::pair(1, 0.75f)}) {
     patch_stop_all();
     patch_trigger_patch(id, 60, 1, 0);
     Render(frames);
     patch_control(0, PATCH_VOLUME, volume);
     EXPECT_THAT(Render(300), Each(volume_curve(volume))) << frames;
   }
+}
+
+TEST_F(VoicesTest, ControllersThatComeSoonAfterANoteDontClick) {
+  const int id = SteadyPatch();
+  patch_trigger_patch(id, 60, 1, 0);
+  float heard = Render(FADE_FRAMES - 1).back();
+  patch_control(0, PATCH_VOLUME, 0.75f);
+  for (const float each : Render(64)) {
+    ASSERT_NEAR(each, heard, 0.04);
+    heard = each;
+  }
+  EXPECT_THAT(Render(300), Each(volume_curve(0.75f)));
 }
 
 TEST_F(VoicesTest, ControllersThatJumpDontClick) {

@@ -18,6 +18,7 @@ GtkWidget *window, *waveform, *scrollbar;
 
 int edited_patch = -1;
 PatchPoints saved;  // as they were when the window was opened
+guint32 opened_at;  // the time of the click that did it
 
 void set_points(const PatchPoints& points) {
   patch_set_points(edited_patch, points);
@@ -38,6 +39,12 @@ void clear_loop_points() {
 
 void play() { mixer_direct_note_on(edited_patch, patch_get_note(edited_patch), 1); }
 void stop() { mixer_direct_note_off(edited_patch, patch_get_note(edited_patch)); }
+
+/// A double click on the small waveform opens the window, and its second half comes here.
+gboolean is_double_click(GtkWidget*, const GdkEventButton* event) {
+  constexpr guint32 kSlowest = 500;  // milliseconds
+  return event->time - opened_at < kSlowest;
+}
 
 void show_range() {
   const GtkAdjustment* const scroll = gtk_range_get_adjustment(GTK_RANGE(scrollbar));
@@ -94,6 +101,7 @@ void sample_editor_new(GtkWidget* main_window) {
                               "Left click: where the loop begins\n"
                               "Right click: where the loop ends\n"
                               "With Ctrl: where the sound begins and ends");
+  g_signal_connect(waveform, "button-press-event", G_CALLBACK(is_double_click), nullptr);
   scrollbar = gtk_hscrollbar_new(GTK_ADJUSTMENT(gtk_adjustment_new(0, 0, 1, 0, 0, 1)));
   on(scrollbar, "value-changed", show_range);
 
@@ -128,6 +136,7 @@ void sample_editor_new(GtkWidget* main_window) {
 void sample_editor_open(int patch) {
   edited_patch = patch;
   saved = patch_get_points(patch);
+  opened_at = gtk_get_current_event_time();
   waveform_set_patch(waveform, patch);
   gtk_widget_show(window);
 }

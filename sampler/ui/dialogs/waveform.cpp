@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "sampler/engine/patch.h"
@@ -212,7 +213,9 @@ gboolean waveform_expose(GtkWidget* widget, GdkEventExpose* event) {
   Canvas canvas{widget->window, gdk_gc_new(widget->window), 0, 0};
   gdk_drawable_get_size(widget->window, &canvas.width, &canvas.height);
   draw(cast(widget), canvas);
-  cast(widget)->drawn = patch_get_sample(cast(widget)->patch);
+  const float* const sample = patch_get_sample(cast(widget)->patch);
+  // Perhaps only a part was exposed, by a dialog that closed. The rest still shows the old sample.
+  if (std::exchange(cast(widget)->drawn, sample) != sample) gtk_widget_queue_draw(widget);
   g_object_unref(canvas.gc);
   return false;
 }

@@ -39,7 +39,8 @@ gboolean choose(GtkWidget* button, GdkEvent* event, ParamSelector* selector) {
   set(selector->current, false);
   selector->current = button;
   set(button, true);
-  gtk_button_leave(GTK_BUTTON(button));  // The active one doesn't light up under the pointer.
+  GTK_BUTTON(button)->in_button = false;  // The active one doesn't light up under the pointer.
+  gtk_button_leave(GTK_BUTTON(button));
   g_signal_emit_by_name(selector, "changed");
   return true;
 }

@@ -11,7 +11,15 @@ namespace {
 
 GtkWidget *patch_list, *channel_section, *patch_section, *midi_section;
 
+/// A number that the user is still typing counts, too, for the patch that is shown.
+void take_typed() {
+  GtkWidget* const window = gtk_widget_get_toplevel(patch_list);
+  GtkWidget* const focus = gtk_window_get_focus(GTK_WINDOW(window));
+  if (focus && GTK_IS_ENTRY(focus)) gtk_widget_activate(focus);
+}
+
 void cb_patch_changed() {
+  take_typed();
   const int id = patch_list_get_selected_id(patch_list);
   patch_section_set_patch(patch_section, id);
   midi_section_set_patch(midi_section, id);
@@ -41,7 +49,10 @@ GtkWidget* menu_bar_new(GtkWidget* window) {
 void menu_add(GtkWidget* menu, const char* label, void (*action)()) {
   GtkWidget* const item = gtk_menu_item_new_with_label(label);
   gtk_menu_shell_append(GTK_MENU_SHELL(menu), item);
-  on(item, "activate", action);
+  on(item, "activate", [action] {
+    take_typed();
+    action();
+  });
 }
 
 GtkWidget* gui_get_patch_list() { return patch_list; }

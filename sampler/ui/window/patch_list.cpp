@@ -31,9 +31,14 @@ G_DEFINE_TYPE(PatchList, patch_list, GTK_TYPE_HBOX)
 void read_selection(PatchList* list) {
   if (list->refreshing) return;
   list->selected = -1;
+  GtkTreeModel* const rows = GTK_TREE_MODEL(list->store);
   GtkTreeIter row;
   if (gtk_tree_selection_get_selected(list->selection, nullptr, &row)) {
-    gtk_tree_model_get(GTK_TREE_MODEL(list->store), &row, ID, &list->selected, -1);
+    gtk_tree_model_get(rows, &row, ID, &list->selected, -1);
+  } else if (gtk_tree_model_iter_nth_child(rows, &row, nullptr,
+                                           patch_list_get_cursor_row(GTK_WIDGET(list)))) {
+    // A letter that is typed looks for a name, which begins without a row.
+    return gtk_tree_selection_select_iter(list->selection, &row);
   }
   g_signal_emit_by_name(list, "changed");
 }
@@ -64,6 +69,8 @@ void patch_list_init(PatchList* list) {
   gtk_tree_selection_set_mode(list->selection, GTK_SELECTION_BROWSE);
   gtk_box_pack_start(GTK_BOX(list), list->view, true, true, 0);
   gtk_box_pack_start(GTK_BOX(list), list->scrollbar, false, false, 0);
+  g_signal_connect_swapped(list->view, "scroll-event", G_CALLBACK(gtk_widget_event),
+                           list->scrollbar);
   on(list->selection, "changed", [list] { read_selection(list); });
 }
 

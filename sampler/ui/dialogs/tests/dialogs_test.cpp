@@ -79,6 +79,19 @@ TEST_F(Waveform, ShowsWhatIsPlayed) {
   for (int x = 0; x < 250; x += 5) EXPECT_NE(PixelAt(x, 5), kMarker) << x;
 }
 
+TEST_F(Waveform, ShowsAllOfANewSample) {
+  const std::string file = Sound("low.wav");
+  EXPECT_NE(PixelAt(225, 48), kPlayed);
+  InGtk([&] {
+    patch_sample_load(patch_, file);
+    // A dialog that closes has covered only a part.
+    const GdkRectangle covered{0, 0, 200, 64};
+    gdk_window_invalidate_rect(waveform_->window, &covered, false);
+    gdk_window_process_updates(waveform_->window, false);
+  });
+  EXPECT_TRUE(house::WaitFor([this] { return PixelAt(225, 48) == kPlayed; }));
+}
+
 TEST_F(Waveform, KeepsItsRangeInOrder) {
   const std::array<std::array<float, 4>, 4> kCases{
       {{0.2f, 0.8f, 0.2f, 0.8f}, {0.8f, 0.2f, 0, 1}, {-0.1f, 0.5f, 0, 0.5f}, {1.1f, 1.2f, 0, 1}}};
@@ -268,6 +281,29 @@ TEST_F(Dialogs, TheEditorClearsAndResetsPoints) {
   Do("key Escape");
   EXPECT_TRUE(FallsSilent());
   EXPECT_FALSE(Ask([=] { return gtk_widget_get_visible(editor); }));
+}
+
+TEST_F(Dialogs, ADoubleClickOpensTheEditorOnly) {
+  Load(Sound("a.wav", 10000));
+  guint32 opened_at = 0;
+  Open([&] {
+    opened_at = gtk_get_current_event_time();
+    sample_editor_open(patch_);
+  });
+  GtkWidget* const waveform = Find("Waveform");
+  const auto loop_start_after_click = [&](guint32 milliseconds) {
+    GdkEventButton click{};
+    click.type = GDK_BUTTON_PRESS;
+    click.window = waveform->window;
+    click.time = opened_at + milliseconds;
+    click.x = 256;
+    click.button = 1;
+    InGtk([&] { gtk_widget_event(waveform, reinterpret_cast<GdkEvent*>(&click)); });
+    return Points(patch_)[2];
+  };
+  EXPECT_EQ(loop_start_after_click(200), 0);
+  EXPECT_EQ(loop_start_after_click(1000), 5000);
+  Do("key Escape");
 }
 
 TEST_F(Dialogs, TheEditorZooms) {

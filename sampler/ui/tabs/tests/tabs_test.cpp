@@ -41,6 +41,10 @@ class Tabs : public SoundDesk {
   static bool IsSensitive(GtkWidget* widget) {
     return Ask([=] { return gtk_widget_is_sensitive(widget); });
   }
+  static bool LooksChosen(const char* button) {
+    GtkWidget* const label = Find(button);
+    return Ask([=] { return gtk_widget_get_state(label) == GTK_STATE_ACTIVE; });
+  }
 
   int patch_ = -1;
   GtkWidget *window_ = nullptr, *tab_ = nullptr;
@@ -121,6 +125,8 @@ TEST_F(Tabs, EnvelopeEditsTheChosenParameter) {
   Click(Find("Envelope"));
   EXPECT_FALSE(IsSensitive(amount));  // The volume has none.
   Click(Find("Cut"));
+  EXPECT_TRUE(LooksChosen("Cut"));  // although the pointer is there
+  EXPECT_FALSE(LooksChosen("Vol"));
   EXPECT_FALSE(IsSensitive(Beside("Attack:")));
   Click(Find("Envelope"));
   EXPECT_TRUE(IsSensitive(amount));

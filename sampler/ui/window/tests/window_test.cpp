@@ -201,6 +201,10 @@ TEST_F(Window, TheListKeepsItsPatch) {
     });
   };
   Click(Find("PatchList"), 20, 10);
+  Do("key b Escape");  // finds it
+  EXPECT_EQ(Selected(), "b");
+  Do("key a Escape z Escape");
+  EXPECT_EQ(Selected(), "a");
   Click(Beside("Channel:"));
   Do("key 3 Return");
   EXPECT_THAT(names(), ElementsAre("b", "c", "a"));
@@ -216,6 +220,39 @@ TEST_F(Window, TheListKeepsItsPatch) {
   Menu("Patch", "Remove");
   Menu("Patch", "Remove");
   Find("Empty Bank");
+}
+
+TEST_F(Window, ANumberCountsWithoutEnter) {
+  for (const char* const name : {"a", "b", "c"}) AddPatch(name);
+  GtkWidget* const list = Find("PatchList");
+  const auto type = [](const char* label, const char* number) {
+    Click(Beside(label));
+    Do(std::string("type ") + number);
+  };
+  const auto all = [](int (*get)(int id)) {
+    return Ask([get] {
+      std::vector<int> values;
+      for (const int id : patch_dump()) values.push_back(get(id));
+      return values;
+    });
+  };
+  Click(list, 20, 10);
+  type("Channel:", "3");
+  Click(list, 20, 40);
+  EXPECT_EQ(Selected(), "b");
+  EXPECT_THAT(all(patch_get_channel), ElementsAre(0, 0, 2));
+  type("Steps:", "7");
+  Menu("Patch", "Duplicate");
+  EXPECT_THAT(all(patch_get_pitch_steps), ElementsAre(7, 2, 7, 2));
+}
+
+TEST_F(Window, TheWheelScrollsTheList) {
+  InGtk([] {
+    for (int i = 0; i < 40; ++i) patch_create("p");
+    gui_refresh();
+  });
+  Do(To(Find("PatchList"), 20, 40) + "click 5");
+  EXPECT_GT(Ask([bar = Find("GtkVScrollbar")] { return gtk_range_get_value(GTK_RANGE(bar)); }), 0);
 }
 
 TEST_F(Window, TheStripSetsRootAndRange) {
