@@ -78,7 +78,8 @@ jack_port_t* jack_port_by_name(jack_client_t* client, const char* port_name);
 jack_port_t* jack_port_by_id(const jack_client_t* client, jack_port_id_t id);
 
 /* Lists of names end with a null; free() the list, not the names. Null when nothing matches.
-   Patterns are extended regular expressions; null matches every port. */
+   Patterns are extended regular expressions; null matches every port. That of the type is looked
+   for in JACK_DEFAULT_AUDIO_TYPE, not in what jack_port_type answers. */
 const char** jack_get_ports(jack_client_t* client, const char* port_name_pattern,
                             const char* type_name_pattern, unsigned long flags);
 const char** jack_port_get_connections(const jack_port_t* port);
@@ -93,7 +94,8 @@ int jack_disconnect(jack_client_t* client, const char* source, const char* desti
 int jack_port_connect(jack_client_t* client, jack_port_t* source, jack_port_t* destination);
 int jack_port_disconnect(jack_client_t* client, jack_port_t* port); /* all connections of it */
 
-/* Latencies in frames: the port's own, and that of the longest way to or from the sound card. */
+/* Latencies in frames: the port's own, and that of the longest way to or from the sound card. A way
+   through another client counts only as far as that client. */
 jack_nframes_t jack_port_get_latency(jack_port_t* port);
 jack_nframes_t jack_port_get_total_latency(jack_client_t* client, jack_port_t* port);
 void jack_port_set_latency(jack_port_t* port, jack_nframes_t nframes);

@@ -54,7 +54,9 @@ typedef struct _jack_position jack_position_t;
 typedef int (*JackSyncCallback)(jack_transport_state_t state, jack_position_t* pos, void* arg);
 
 /* Fills the musical part of `pos`, the position of the next period, and its `valid`. Called in the
-   real-time thread of the timebase master after its process callback. */
+   real-time thread of the timebase master after its process callback: once a period while the
+   transport rolls, and with `new_pos` set when it was moved while stopped. A move while it rolls
+   shows only in `valid`, which lacks JackPositionBBT then, as in the first call. */
 typedef void (*JackTimebaseCallback)(jack_transport_state_t state, jack_nframes_t nframes,
                                      jack_position_t* pos, int new_pos, void* arg);
 
@@ -62,7 +64,8 @@ typedef void (*JackTimebaseCallback)(jack_transport_state_t state, jack_nframes_
 int jack_set_sync_callback(jack_client_t* client, JackSyncCallback callback, void* arg);
 int jack_set_sync_timeout(jack_client_t* client, jack_time_t usecs);
 
-/* Makes the client the timebase master. With `conditional` only when there is none yet: EBUSY. */
+/* Makes the client the timebase master. With `conditional` only when there is none yet: EBUSY. An
+   inactive client becomes it when it is activated, and isn't told when it doesn't. */
 int jack_set_timebase_callback(jack_client_t* client, int conditional,
                                JackTimebaseCallback callback, void* arg);
 /* Answers EINVAL when the client is not the master. */

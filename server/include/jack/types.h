@@ -64,6 +64,7 @@ typedef int (*JackGraphOrderCallback)(void* arg);
 typedef int (*JackXRunCallback)(void* arg);
 typedef int (*JackBufferSizeCallback)(jack_nframes_t nframes, void* arg);
 typedef int (*JackSampleRateCallback)(jack_nframes_t nframes, void* arg);
+/* A port that is gone still has its name, but no longer its flags. */
 typedef void (*JackPortRegistrationCallback)(jack_port_id_t port, int registered, void* arg);
 /* A client that becomes active while the server freewheels is told before its first period. */
 typedef void (*JackFreewheelCallback)(int starting, void* arg);
