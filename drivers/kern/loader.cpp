@@ -63,6 +63,7 @@ Section FindSection(const std::string& file, std::string_view name) {
 
 std::string ReadFile(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
+  if (file.peek() == std::ifstream::traits_type::eof()) return "";  // a folder opens, too
   return {std::istreambuf_iterator<char>(file), {}};
 }
 

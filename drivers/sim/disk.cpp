@@ -67,7 +67,9 @@ Bytes Inquiry() {
 Disk::Disk(const std::string& file) : file_(file) {
   if (!file.empty()) {
     std::ifstream stream(file, std::ios::binary);
-    if (!stream || std::filesystem::is_character_file(file)) {  // that may have no end
+    // A character file may have no end. A folder opens, too.
+    if (!stream || std::filesystem::is_character_file(file) ||
+        std::filesystem::is_directory(file)) {
       std::fprintf(stderr, "kload: %s can't be read\n", file.c_str());
       std::exit(2);
     }

@@ -151,3 +151,8 @@ TEST(Adapters, LeaveNothingBehind) {
     }
   }
 }
+
+TEST(Adapters, TakeNoFolders) {
+  EXPECT_EQ(Kload("-d megaraid,disk0=/ megaraid.ko", ""), "kload: / can't be read\n2\n");
+  EXPECT_EQ(Kload("/", ""), "load -2\n1\n");
+}
