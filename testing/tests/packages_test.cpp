@@ -110,4 +110,24 @@ TEST_F(Prepare, GoesOnWithoutTheClientPackage) {
   EXPECT_THAT(run.output, Not(HasSubstr("apt-get")));
 }
 
+TEST_F(Prepare, BuildsWhereTheCheckoutIsNow) {
+  const house::Outcome run = Run(R"sh(
+    printf 'g++\nlibfluidsynth-dev\n' > installed; echo 2. > client
+    rm cmake  # the real one builds
+    cat > checkout/CMakeLists.txt <<'END'
+      cmake_minimum_required(VERSION 3.25)
+      project(workstation NONE)
+      add_custom_target(checks COMMAND pwd)
+      if(DEFINED ENV{BROKEN})
+        message(FATAL_ERROR)
+      endif()
+END
+    mv checkout first
+    PATH=$PWD:$PATH first/cmake/prepare build --all
+    mv first checkout
+    BROKEN=yes PATH=$PWD:$PATH checkout/cmake/prepare build --all >/dev/null 2>&1)sh");
+  EXPECT_EQ(run.output, "Building ...\n" + scratch_.path("first/build") + "\nBuilding ...\n" +
+                            scratch_.path("checkout/build") + "\n");
+}
+
 }  // namespace

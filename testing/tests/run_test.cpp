@@ -31,6 +31,10 @@ TEST(Run, LeavesTheCommandAsItIs) {
                 .output,
             "in\na  b|*||");
   EXPECT_EQ(RunScript("run sh -c 'exit 7'").status, 7);
+  // One of the house's own programs has this name, too.
+  const house::ScratchFolder scratch;
+  const std::string own = "echo 'echo own' >test; chmod +x test; run ./test 2>/dev/null";
+  EXPECT_EQ(RunScript("cd " + scratch.path() + "; " + own).output, "own\n");
 }
 
 TEST(Run, TellsWhatItCanDo) {
@@ -201,6 +205,37 @@ TEST(Run, ShowsTheMainJobWithoutADisplay) {
   ASSERT_NE(loudest, std::string::npos) << run.output;
   EXPECT_GT(std::stod(run.output.substr(loudest + 18)), 0.1);
   EXPECT_TRUE(std::filesystem::exists(house::BuildFolder() + "/demo/window.png"));
+}
+
+TEST(Run, EndsTheMainJobWithTheEffectsProcessor) {
+  const house::ScratchFolder scratch;
+  const house::Outcome run = RunScript("cd " + scratch.path() + R"sh(
+    mkdir -p build/bin
+    ln -s "$HOUSE_BUILD/lib" "$HOUSE_BUILD/testing" build
+    ln -s "$HOUSE_BUILD/bin/tessaly" build/bin
+    cat > build/bin/stompra <<'END'
+#!/bin/bash
+      touch up
+      [ -e fails ] || exec sleep infinity
+      exec 2>/dev/null
+      "$REAL/bin/stompra" "$@" &
+      until [[ $(xdotool getwindowfocus getwindowname) == *'real audio processor'* ]]; do
+        sleep 0.01
+      done
+      kill -KILL $!
+END
+    chmod +x build/bin/stompra
+    export REAL=$HOUSE_BUILD HOUSE_BUILD=$PWD/build DISPLAY=
+    # Ctrl-C goes to everybody in the terminal's foreground.
+    env --default-signal=INT setsid "$HOUSE_SOURCE/run" &
+    until [ -e up ]; do sleep 0.01; done
+    kill -INT -$!
+    wait $!
+    echo $?
+    touch fails
+    run 2>&1 | grep -o 'processor has failed'
+)sh");
+  EXPECT_THAT(run.output, MatchesRegex("(tessaly: .*\n)?130\nprocessor has failed\n"));
 }
 
 }  // namespace
