@@ -61,6 +61,10 @@ gboolean press_waveform(GtkWidget* waveform, GdkEventButton* event, const Sample
   return false;
 }
 
+/// The notebook around the tab would take a press for its own, too, and ignore all others until the
+/// button is released. The editor gets that release.
+gboolean keep_press(GtkWidget*, GdkEventButton*) { return true; }
+
 GtkWidget* load_button_new(GtkWidget* file_label) {
   GtkWidget* const row = gtk_hbox_new(false, 0);
   gtk_misc_set_alignment(GTK_MISC(file_label), 0, 0.5);
@@ -102,6 +106,7 @@ void sample_tab_init(SampleTab* tab) {
 
   on(tab->load_button, "clicked", [tab] { choose_sample(tab); });
   g_signal_connect(tab->waveform, "button-press-event", G_CALLBACK(press_waveform), tab);
+  g_signal_connect(tab, "button-press-event", G_CALLBACK(keep_press), nullptr);
   on_change(tab->play_mode, "changed", [tab] { sample_tab_set_play_mode(tab); });
   on_change(tab->reverse, "toggled", [tab] { sample_tab_set_play_mode(tab); });
   follow(GTK_WIDGET(tab), [tab] {

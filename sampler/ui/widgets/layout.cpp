@@ -63,6 +63,7 @@ void start_choosing(GtkWidget* file_selection, const std::string& file) {
   if (path.has_parent_path() && !std::filesystem::is_directory(path.parent_path(), ignored)) {
     path = g_get_home_dir() / path.filename();
   }
+  if (std::filesystem::is_directory(path, ignored)) path /= "";  // shows what is in it
   gtk_file_selection_set_filename(GTK_FILE_SELECTION(file_selection), path.c_str());
   gtk_widget_grab_focus(GTK_FILE_SELECTION(file_selection)->selection_entry);
 }

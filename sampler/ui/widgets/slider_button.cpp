@@ -88,9 +88,20 @@ gboolean entry_focus_out(SliderButton* slider) {
 }
 
 gboolean entry_key_press(GtkWidget*, GdkEventKey* event, SliderButton* slider) {
-  if (event->keyval != GDK_Escape) return false;
-  stop_typing(slider);
-  return true;
+  switch (event->keyval) {
+    case GDK_Escape:
+      stop_typing(slider);
+      return true;
+    // The entry has no use for these: they would lead to the next control and change that one.
+    case GDK_Up:
+    case GDK_KP_Up:
+    case GDK_Down:
+    case GDK_KP_Down:
+      take_typed(slider);
+      return gtk_widget_event(slider->button, reinterpret_cast<GdkEvent*>(event));
+    default:
+      return false;
+  }
 }
 
 /// The entry's menu would take the focus, which ends the typing.

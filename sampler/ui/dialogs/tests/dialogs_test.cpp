@@ -231,6 +231,19 @@ TEST_F(Dialogs, CancelBringsTheSampleBack) {
   EXPECT_THAT(Points(patch_), ElementsAre(100, 900, 200, 800));
 }
 
+TEST_F(Dialogs, TheChosenFolderStaysOpen) {
+  const std::string file = Sound("a.wav");
+  Open([this] { sample_selector_run(patch_, button_); });
+  Find("Load Sample");
+  Do("key ctrl+a type " + folder_.path());
+  ClickOn("Cancel");
+  ClickOn("Open");
+  Find("Load Sample");
+  Do("type a.wav");
+  ClickOn("OK");
+  EXPECT_TRUE(Gets(file));
+}
+
 TEST_F(Dialogs, AMissingSampleIsFoundElsewhere) {
   const std::string file = Sound("a.wav", 1000);
   InGtk([this] { patch_sample_load_later(patch_, "/gone/a.wav", {100, 900, 200, 800}); });

@@ -151,6 +151,9 @@ TEST_F(SliderButton, TakesTypedNumbers) {
   // By keys alone; the first digit takes the place of the old number.
   Do("key shift+Tab 1 2 Return Up");
   EXPECT_NEAR(value(), 12.1, 1e-9);
+  Click(widget_);
+  Do("key 7 Down Down");
+  EXPECT_NEAR(value(), 6.8, 1e-9);
 }
 
 TEST_F(SliderButton, CountsWhileItIsDragged) {

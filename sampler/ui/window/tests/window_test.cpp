@@ -80,6 +80,9 @@ TEST_F(Window, ABankIsMadePlayedSavedAndLoaded) {
   Click(Find("Waveform"));
   Find("Edit Sample");
   Do("key Escape");
+  Click(Find("VOICE"));
+  Find("Monophonic");
+  Click(Find("SMP"));
 
   const std::string bank = folder_.path("my.beef"), copy = folder_.path("copy.beef");
   Menu("File", "Save Bank");
