@@ -1,5 +1,9 @@
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <QApplication>
 #include <QFile>
+#include <QSocketNotifier>
 #include <clocale>
 #include <csignal>
 #include <iostream>
@@ -63,12 +67,36 @@ bool AnswerOptions(int argc, char** argv) {
   return false;
 }
 
+int signal_pipe[2];
+
+/// What ends the program from outside, such as Ctrl+C in its terminal, waits until the window has
+/// stopped: a take would lose its last second, and the audio server's transport would go on. The
+/// second time it doesn't wait.
+void StopBeforeSignals(QZInterface& window) {
+  if (pipe2(signal_pipe, O_CLOEXEC) != 0) return;
+  auto* notifier = new QSocketNotifier(signal_pipe[0], QSocketNotifier::Read, &window);
+  QObject::connect(notifier, &QSocketNotifier::activated, &window, [&window] {
+    char signal = 0;
+    if (read(signal_pipe[0], &signal, 1) != 1) return;
+    window.stop_processing();
+    std::raise(signal);
+  });
+  const auto hand_over = [](int signal) {
+    std::signal(signal, SIG_DFL);
+    const char byte = static_cast<char>(signal);
+    if (write(signal_pipe[1], &byte, 1) != 1) std::raise(signal);
+  };
+  for (const int signal : {SIGHUP, SIGINT, SIGTERM})
+    if (std::signal(signal, hand_over) == SIG_IGN) std::signal(signal, SIG_IGN);
+}
+
 int Run(int argc, char** argv) {
   Application application(argc, argv);
   // Qt takes over the user's decimal comma, which separates arguments in the engine's options.
   std::setlocale(LC_NUMERIC, "C");
 
   QZInterface window;
+  StopBeforeSignals(window);
   if (argc > 1) window.set_input_name(QFile::decodeName(argv[1]));
   if (argc > 2) window.set_output_name(QFile::decodeName(argv[2]));
   window.setup_chainsetup();

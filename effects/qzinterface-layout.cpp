@@ -1,8 +1,10 @@
 // The window's widgets and their places.
 #include <QApplication>
+#include <QDropEvent>
 #include <QGridLayout>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QPushButton>
 #include <QScreen>
 #include <QShortcut>
@@ -23,6 +25,22 @@ constexpr int kMargin = 5;
 constexpr int kMeterStep = 91;
 /// What the meter is wider than its bars.
 constexpr int kMeterFrame = 10;
+
+/// A file that is dropped here takes the place of the name.
+class NameField : public QLineEdit {
+ public:
+  using QLineEdit::QLineEdit;
+
+ protected:
+  void dropEvent(QDropEvent* event) override {
+    const QString file = event->mimeData()->urls().value(0).toLocalFile();
+    if (file.isEmpty()) return QLineEdit::dropEvent(event);
+    QDragLeaveEvent leave;  // takes away the mark where text would go
+    dragLeaveEvent(&leave);
+    setText(file);
+    event->acceptProposedAction();
+  }
+};
 
 }  // namespace
 
@@ -95,7 +113,7 @@ void QZInterface::init_button_row() {
 QLineEdit* QZInterface::init_name_row(int row, const char* label, const char* name,
                                       const QString& text, const char* browse_text) {
   auto* title = new QLabel(label, this);
-  auto* edit = new QLineEdit(text, this);
+  auto* edit = new NameField(text, this);
   edit->setObjectName(name);
   title->setBuddy(edit);
   auto* browse = new QPushButton(browse_text, this);

@@ -4,9 +4,11 @@
 #include <jack/jack.h>
 
 #include <QApplication>
+#include <QDropEvent>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMessageBox>
+#include <QMimeData>
 #include <QPushButton>
 #include <QStatusBar>
 #include <QTabWidget>
@@ -103,6 +105,17 @@ TEST_F(Window, SendsAFileThroughTheChosenEffect) {
   WaitForStatus("finished");
   Press("Stop");
   EXPECT_TRUE(Read(out) == half);
+}
+
+TEST_F(Window, ADroppedFileTakesThePlaceOfTheName) {
+  QMimeData file;
+  file.setUrls({QUrl::fromLocalFile("/takes/schön 1.wav")});
+  file.setText(file.text());  // as file managers do
+  QDragEnterEvent enter({5, 5}, Qt::CopyAction, &file, Qt::LeftButton, Qt::NoModifier);
+  QDropEvent drop({5, 5}, Qt::CopyAction, &file, Qt::LeftButton, Qt::NoModifier);
+  for (QEvent* event : std::initializer_list<QEvent*>{&enter, &drop})
+    QCoreApplication::sendEvent(window_.findChild<QLineEdit*>("inputrow_name"), event);
+  EXPECT_EQ(window_.input_name(), "/takes/schön 1.wav");
 }
 
 TEST_F(Window, SaysWhyItCannotStart) {

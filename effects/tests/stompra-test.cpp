@@ -74,4 +74,22 @@ TEST(Stompra, FollowsItsUserWhileItPlays) {
   EXPECT_THAT(levels, ElementsAre(16384, 8192, 2048, 8192));
 }
 
+TEST(Stompra, CompletesItsTakeWhenItIsEndedFromOutside) {
+  const house::ScratchFolder folder;
+  const house::Outcome run = RunAtDesk(folder, R"sh(
+    open /dev/dsp take.wav
+    xdotool key ctrl+t
+    until [ "$(stat -c %s take.wav 2>/dev/null)" -gt 100000 ] 2>/dev/null; do wait_a_moment; done
+    kill $stompra
+    wait $stompra
+    [ $? = 143 ]
+)sh");
+  EXPECT_EQ(run.status, 0) << run.output;
+  std::ifstream file(folder.path("take.wav"), std::ios::binary | std::ios::ate);
+  const std::streamoff size = file.tellg();
+  uint32_t sound = 0;
+  file.seekg(40).read(reinterpret_cast<char*>(&sound), sizeof sound);
+  EXPECT_EQ(sound, size - 44) << "what the file says of itself";
+}
+
 }  // namespace

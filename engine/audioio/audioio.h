@@ -98,8 +98,8 @@ class AUDIO_IO : public DYNAMIC_OBJECT<std::string>,
   /// consequences. Also for whoever reads or writes the object.
   void report_error(const std::string& text);
 
-  /// Brings what was written so far into the file, where other programs find it. `ended`: nothing
-  /// more will be written until the next open().
+  /// Brings what was written so far into the file, where other programs find it. `ended`: the song
+  /// has ended, and only another open() or a move to the beginning lets more be written.
   virtual void flush([[maybe_unused]] bool ended) {}
 
   virtual bool nonblocking_mode() const { return nonblocking_; }

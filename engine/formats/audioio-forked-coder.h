@@ -11,8 +11,8 @@
 /// transfer; before that, open() only tries whether the encoder takes the format. Behind a seek the
 /// decoder's sound is dropped up to the new position, from the file's beginning when that lies
 /// behind; URLs always begin anew. An encoder goes on where it is, with silence when it is sent
-/// ahead. After an encoder has ended, nothing more is written until the object is opened again: a
-/// new encoder would replace what there is.
+/// ahead. After an encoder has ended, nothing more is written until the object is opened again, or
+/// is moved to the beginning of a file that is complete: a new encoder replaces what there is.
 class AUDIO_IO_FORKED_CODER : public AUDIO_IO_BUFFERED {
  public:
   /// What differs between the kinds of coders.

@@ -314,7 +314,7 @@ void VMR_ENGINE::stop_operation() {
   impl.stop_servers();
   for (size_t n = 0; n < impl.outputs.size(); ++n) {
     VMR_ENGINE_IMPL::ROUTE& output = impl.outputs[n];
-    output.object->flush(impl.batch_mode && impl.finished);
+    output.object->flush(impl.finished);
     const bool is_out_of_place = std::exchange(output.is_out_of_place, false);
     if (is_out_of_place)
       output.object->report_error("Effects that change the length can't work in place: \"" +

@@ -438,6 +438,19 @@ TEST_F(ControlTest, AnEncodedTakeStaysAsTheFullDiskHasLeftIt) {
   EXPECT_TRUE(directory.read("take.flac") == take);
 }
 
+TEST_F(ControlTest, AnEncodedSongIsCompleteAtItsEndAndReplacedFromItsBeginning) {
+  wav("in.wav", 44100, 441000);  // more than an encoder takes at once
+  set_up({"cs-add job", "c-add a", "ai-add in.wav", "ao-add out.flac", "cs-connect"});
+  std::string files[2];
+  for (std::string& file : files) {
+    set_up({"setpos 0", "start"});
+    while (control.is_engine_busy()) std::this_thread::yield();
+    file = directory.read("out.flac");
+  }
+  set_up({"cs-disconnect"});
+  for (const std::string& file : files) EXPECT_TRUE(file == directory.read("out.flac"));
+}
+
 TEST_F(ControlTest, EffectsInPlaceKeepTheLength) {
   std::string before(100'000, ' ');
   std::ranges::generate(before, std::minstd_rand());
