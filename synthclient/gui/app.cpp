@@ -4,6 +4,7 @@
 #include <gtkmm/stock.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <iostream>
 #include <ranges>
 
@@ -42,6 +43,15 @@ PatchTreeView& patch_tree(const Description& description) {
 
 bool answers(EngineState state) {
   return state == EngineState::TELLS || state == EngineState::ANSWERS;
+}
+
+/// The engine's stand-in ends with the last `./run`, which names it.
+bool is_stand_in(std::string url) {
+  const std::string address = "127.0.0.1";
+  const size_t start = url.find(address);
+  if (start != url.npos) url.replace(start, address.size(), "localhost");
+  const char* stand_in = getenv("ENGINE_STAND_IN");
+  return stand_in && url.starts_with(stand_in);
 }
 
 void show(PatchWindow& window) {
@@ -117,6 +127,7 @@ PeloGtkApp::PeloGtkApp(const Description& description)
     }
   });
   make_tree();
+  controls_.set_focus_vadjustment(*controls_.get_vadjustment());  // Tab scrolls, too
   main_window_->signal_delete_event().connect([this](GdkEventAny*) {
     quit(false);
     return true;
@@ -192,8 +203,9 @@ void PeloGtkApp::everything_is_told() {
 
 void PeloGtkApp::quit(bool stop_engine) {
   if (!program.controller->finish_saves(execute)) return;
+  const bool engine_stays = !stop_engine && !is_stand_in(program.controller->engine_url());
   const std::string unsaved =
-      unsaved_patches(!stop_engine && answers(program.controller->engine_state()));
+      unsaved_patches(engine_stays && answers(program.controller->engine_state()));
   if (unsaved.empty()) return leave(stop_engine);
   question_ = std::make_unique<Gtk::MessageDialog>(
       *main_window_, "The engine won't keep these patches. Quit, and lose what isn't saved?", false,

@@ -1,12 +1,14 @@
 #include "synthclient/gui/events.hh"
 
 #include <iostream>
+#include <optional>
 
 #include "synthclient/gui/app.hh"
 #include "synthclient/gui/controller.hh"
 #include "synthclient/gui/patch_controller.hh"
 #include "synthclient/gui/patch_window.hh"
 #include "synthclient/gui/pelo_module.hh"
+#include "synthclient/gui/pelo_patch_bay_area.hh"
 #include "synthclient/gui/pelo_port.hh"
 
 namespace PeloGtk {
@@ -31,11 +33,12 @@ void run(const NewPatchEvent& event) {
   const bool is_told = program.controller->engine_state() == EngineState::TELLS && !added;
   const PatchController* known = program.app->patch_controller(patch->path());
   bool is_shown = added && added->filename.empty();  // the user's new one
+  std::optional<PatchBay::Point> view;               // what he saw of the lost one
   if (known && known->module()) {  // without one it is left over from a patch that has gone
     bool& in_engine = known->model()->in_engine;
     in_engine |= is_told && !program.controller->is_another_engine();
     if (in_engine) return;
-    is_shown |= known->window()->visible();
+    if (known->window()->visible()) view = known->canvas().scroll_offsets();
     program.app->set_aside(*known->model());
   }
   if (added) {  // it has its place and its file, and the mark that it is only being loaded
@@ -44,7 +47,9 @@ void run(const NewPatchEvent& event) {
     patch = added;
   }
   patch->is_arriving = is_told;
-  program.app->add_patch(patch, is_shown);
+  program.app->add_patch(patch, is_shown || view);
+  const PatchController* shown = program.app->patch_controller(patch->path());
+  if (view && shown) shown->canvas().scroll_to(*view);
 }
 
 void run(const NewNodeEvent& event) {

@@ -145,6 +145,10 @@ bool LoadPluginWindow::add() {
     show_error("Name may not contain '/'");
     return false;
   }
+  if (patch_->get_node(name)) {
+    show_error("An object already exists with that name.");
+    return false;
+  }
 
   if (new_module == ModulePosition()) new_module = default_position_();
   auto node = std::make_shared<NodeModel>(patch_->path() + "/" + name);

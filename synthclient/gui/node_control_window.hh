@@ -21,6 +21,10 @@ class NodeControlWindow : public Gtk::Window {
   /// screen.
   void resize_for_controls();
 
+ protected:
+  /// Escape closes it: not every window manager gives it a button for that.
+  bool on_key_press_event(GdkEventKey* event) override;
+
  private:
   Gtk::ScrolledWindow scroll_;
   const std::unique_ptr<ControlPanel> panel_;

@@ -2,6 +2,7 @@
 
 #include <gtkmm/filefilter.h>
 
+#include "synthclient/gui/app.hh"
 #include "synthclient/gui/path_bar.hh"
 
 namespace PeloGtk {
@@ -21,6 +22,18 @@ PatchFileDialog::PatchFileDialog(GtkFileChooserDialog* cobject, const Descriptio
       [this] { polyphony_.set_sensitive(poly_from_user_.get_active()); });
 
   guard_path_bar(*this);
+
+  // GTK opens what was typed only while its entry has the focus, or had it just before the button.
+  // From there the user may have gone on to our widgets: the button goes back first.
+  signal_set_focus().connect([this](Gtk::Widget* next) {
+    const bool is_ours = next && next->is_ancestor(*name_.get_parent());
+    if (!next || is_ours || dynamic_cast<Gtk::Button*>(next)) return;
+    back_to_file_ = sigc::mem_fun(*next, &Gtk::Widget::grab_focus);
+  });
+  auto& ok = find_widget<Gtk::Button>(description, prefix + "ok_button");
+  ok.signal_pressed().connect([this] { back_to_file_(); });   // by the pointer
+  ok.signal_activate().connect([this] { back_to_file_(); });  // by a key
+
   set_current_folder(Glib::get_current_dir());  // not the list of recently used files
   Gtk::FileFilter filter;
   filter.set_name("Pelo patch files (*.pelo)");
@@ -30,6 +43,9 @@ PatchFileDialog::PatchFileDialog(GtkFileChooserDialog* cobject, const Descriptio
 
 void PatchFileDialog::on_response(int response) {
   if (response == Gtk::RESPONSE_OK) {
+    if (name_from_user_.get_active() && name_.get_text().find('/') != Glib::ustring::npos) {
+      return program.app->error_message("Name may not contain '/'");
+    }
     polyphony_.update();  // what is typed there may not have been taken yet
     load(name_from_user_.get_active() ? name_.get_text() : "",
          poly_from_user_.get_active() ? polyphony_.get_value_as_int() : 0);

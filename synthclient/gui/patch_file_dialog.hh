@@ -30,6 +30,7 @@ class PatchFileDialog : public Gtk::FileChooserDialog {
   Gtk::Entry& name_;
   Gtk::RadioButton &poly_from_file_, &poly_from_user_;
   Gtk::SpinButton& polyphony_;
+  sigc::slot<void> back_to_file_;  ///< does nothing once GTK has removed what had the focus there
 };
 
 }  // namespace PeloGtk

@@ -192,7 +192,7 @@ std::chrono::steady_clock::time_point OSCController::last_noted() const {
 
 bool OSCController::owes_answers() const {
   std::lock_guard lock(waiting_mutex_);
-  return noted_.lower_bound(first_awaited_) != noted_.end();
+  return unanswered_pings_ < kNobodyThere && noted_.lower_bound(first_awaited_) != noted_.end();
 }
 
 void OSCController::set_wait_response_id(int id) {

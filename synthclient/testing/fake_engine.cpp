@@ -291,6 +291,11 @@ void FakeEngine::State::take(const std::string& path, const std::string& types, 
   if (is_one_of(refused)) {
     return send(client, "/pelo/response/error", {request.id, "refused: " + request.text});
   }
+  if ((path == "/pelo/synth/create_patch" || path == "/pelo/synth/create_node") &&
+      objects_.contains(text(arguments[0]))) {
+    return send(client, "/pelo/response/error",
+                {request.id, text(arguments[0]) + " already exists."});
+  }
   for (const Effect& effect : kEffects) {
     if (path == effect.request && types.substr(1) == effect.types) (this->*effect.apply)(arguments);
   }

@@ -135,6 +135,28 @@ TEST_F(ControlsTest, ASliderSendsWhereItIsDraggedAndStaysInTheUsersHand) {
   EXPECT_EQ(slider.get_value(), 8);
 }
 
+TEST_F(ControlsTest, KeysReachAllOfALongPanelAndCloseIt) {
+  std::vector<std::shared_ptr<PortModel>> ports;
+  for (int i = 0; i < 40; i++) {
+    ports.push_back(Port("/synth/lfo/" + std::to_string(i), 0, 0, 1, PortModel::TOGGLE));
+  }
+  NodeControlWindow& window = Show(ports);
+  Gtk::CheckButton& last = *In<Gtk::CheckButton>(*In<ControlGroup>(window).back()).at(0);
+  const auto bottom = [&] {
+    int x, y;
+    last.translate_coordinates(window, 0, last.get_height(), x, y);
+    return y;
+  };
+  EXPECT_GT(bottom(), window.get_height());
+  std::string tabs;
+  for (int i = 1; i < 40; i++) tabs += " Tab";
+  Do(To(window) + "key --delay 0" + tabs);
+  EXPECT_TRUE(last.has_focus());
+  EXPECT_LE(bottom(), window.get_height());
+  Do("key Escape");
+  EXPECT_FALSE(window.get_visible());
+}
+
 TEST_F(ControlsTest, WhatTheEngineSaysIsShownAndNotSentBack) {
   const auto rate = Port("/synth/lfo/Rate <Hz> & more", 2, 0, 100);
   const auto shape = Port("/synth/lfo/Shape", 3, 0, 9, PortModel::INTEGER);

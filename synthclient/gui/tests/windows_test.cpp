@@ -17,6 +17,7 @@
 #include "synthclient/gui/messages_window.hh"
 #include "synthclient/gui/patch_window.hh"
 #include "synthclient/gui/pelo_module.hh"
+#include "synthclient/gui/pelo_patch_bay_area.hh"
 #include "synthclient/gui/save_dialog.hh"
 #include "synthclient/gui/tests/client.h"
 #include "synthclient/gui/tests/widgets.h"
@@ -149,10 +150,13 @@ TEST_F(WindowsTest, PluginsAreFoundAndAddedInARow) {
   Click("load_plugin_add_button");
   EXPECT_EQ(name.get_text(), "sine_1");
   Do("key Return");
-  Type(Named<Gtk::Entry>("load_plugin_name_entry"), "left/right");
-  Click("load_plugin_ok_button");
-  EXPECT_TRUE(widgets::IsShown<Gtk::MessageDialog>());
-  Do("key Escape");
+  EXPECT_TRUE(client->Await([] { return program.app->module("/synth/sine_1"); }));
+  for (const char* refused : {"left/right", "sine_1"}) {
+    Type(Named<Gtk::Entry>("load_plugin_name_entry"), refused);
+    Click("load_plugin_ok_button");
+    EXPECT_TRUE(widgets::IsShown<Gtk::MessageDialog>()) << refused;
+    Do("key Escape");
+  }
   Type(Named<Gtk::Entry>("load_plugin_name_entry"), "mine");
   Click("load_plugin_ok_button");
   const PatchBay::Point first = position("/synth/sine_0");
@@ -175,8 +179,8 @@ TEST_F(WindowsTest, PatchFilesAreLoadedWithTheUsersChoices) {
   Keys(program.app->main_window(), "ctrl+o");
   choose("load_patch_win");
   Click("load_patch_ok_button");
-  EXPECT_TRUE(client->engine.wait_for("/pelo/synth/create_patch /bass 2"));
   EXPECT_TRUE(client->Await([] { return IsRunning("/bass"); }));
+  EXPECT_TRUE(client->engine.wait_for("/pelo/synth/create_patch /bass 2"));
 
   Keys(program.app->main_window(), "ctrl+o");
   Click("load_patch_name_from_user_radio");
@@ -191,8 +195,25 @@ TEST_F(WindowsTest, PatchFilesAreLoadedWithTheUsersChoices) {
   Type(Named<Gtk::Entry>("load_subpatch_name_entry"), "lead");
   Click("load_subpatch_poly_from_parent_radio");
   Click("load_subpatch_ok_button");
-  EXPECT_TRUE(client->engine.wait_for("/pelo/synth/create_patch /synth/lead 4"));
   EXPECT_TRUE(client->Await([] { return IsRunning("/synth/lead"); }));
+  EXPECT_TRUE(client->engine.wait_for("/pelo/synth/create_patch /synth/lead 4"));
+}
+
+TEST_F(WindowsTest, ATypedPatchFileIsOpenedWithTheUsersName) {
+  const house::ScratchFolder folder;
+  const std::string file = folder.write("bass.pelo", "<patch><name>bass</name></patch>");
+  Keys(program.app->main_window(), "ctrl+o");
+  Do("key slash");  // GTK makes an entry for what follows
+  Do("type --delay 0 '" + file.substr(1) + "'");
+  ASSERT_TRUE(client->Await([&] { return widgets::IsEntered(file); }));
+  Click("load_patch_name_from_user_radio");
+  Type(Named<Gtk::Entry>("load_patch_name_entry"), "my/organ");
+  Click("load_patch_ok_button");
+  ASSERT_TRUE(client->Await(widgets::IsShown<MessagesWindow>));
+  Click("messages_close_button");
+  Type(Named<Gtk::Entry>("load_patch_name_entry"), "organ");
+  Do("key Return");
+  EXPECT_TRUE(client->Await([] { return IsRunning("/organ"); }));
 }
 
 TEST_F(WindowsTest, TheTreeShowsAndChangesWhatTheEngineRuns) {
@@ -416,6 +437,13 @@ TEST_F(WindowsTest, QuittingAsksWhenTheEngineTakesTheOnlyCopyAlong) {
   EXPECT_TRUE(client->Await(is_asked_to_end));
   main_window.show();
 
+  // The stand-in is stopped by others.
+  setenv("ENGINE_STAND_IN", client->engine.url().c_str(), true);
+  Keys(main_window, "ctrl+q");
+  unsetenv("ENGINE_STAND_IN");
+  EXPECT_TRUE(question());
+  Do("key Escape");
+
   program.controller->save_patch_as(Patch("/synth").model(), folder.path("synth.pelo"), false);
   // Quitting waits for it, but on a busy machine not long enough.
   ASSERT_TRUE(client->Await([&] { return std::filesystem::exists(folder.path("synth.pelo")); }));
@@ -440,6 +468,8 @@ TEST_F(WindowsTest, TheQuestionAtQuittingIsNoLongerThanTheScreen) {
 }
 
 TEST_F(WindowsTest, APatchOfTheNextEngineIsAnotherOne) {
+  const PatchBay::Point view = {50, 40};
+  Patch("/synth").canvas().scroll_to(view);
   client->engine.close_port();
   client->engine.forget_everything();
   const auto state = [] { return program.controller->engine_state(); };
@@ -450,6 +480,7 @@ TEST_F(WindowsTest, APatchOfTheNextEngineIsAnotherOne) {
   other.create_patch(PatchModel("/synth", 1), 0);
   EXPECT_TRUE(client->Await([&] { return state() == EngineState::ANSWERS; }));
   ASSERT_TRUE(program.app->patch_controller("/synth-lost"));
+  EXPECT_EQ(Patch("/synth").canvas().scroll_offsets(), view);
   Click("messages_close_button");
   Keys(program.app->main_window(), "ctrl+q");
   EXPECT_TRUE(widgets::IsShown<Gtk::MessageDialog>());

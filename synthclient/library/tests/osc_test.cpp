@@ -311,6 +311,8 @@ TEST(OscController, NoticesAtOnceWhenTheEngineHasEnded) {
   controller.ping();
   EXPECT_TRUE(
       house::WaitFor([&] { return controller.unanswered_pings() >= OSCController::kNobodyThere; }));
+  controller.enable_patch("/p", std::make_shared<Answers>());
+  EXPECT_FALSE(controller.owes_answers());
 }
 
 TEST(OscController, EndsTheProgramWhenItCantConnect) {

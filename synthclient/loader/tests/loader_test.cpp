@@ -133,10 +133,12 @@ TEST_F(Loader, TellsOthersWhetherAPatchIsComplete) {
   EXPECT_TRUE(engine.wait_for("/pelo/metadata/set /p partly-loaded-file " + file));
   EXPECT_TRUE(engine.wait_for("/pelo/metadata/set /p partly-loaded-file "));
   engine.forget_requests();
+  engine.destroy_patch("/p");                         // else the name is taken
   engine.refuse("/pelo/synth/set_port_value_slow ");  // no port of that name any more
   EXPECT_EQ(house::Run(program + file).status, 1);
   EXPECT_TRUE(engine.wait_for("/pelo/metadata/set /p partly-loaded-file "));
   engine.forget_requests();
+  engine.destroy_patch("/p");
   engine.refuse("/pelo/synth/create_node ");
   EXPECT_EQ(house::Run(program + file).status, 1);
   for (const FakeEngine::Request& request : engine.requests()) {
@@ -154,10 +156,10 @@ TEST_F(Loader, SaysWhenAPartIsMissing) {
 
 TEST_F(Loader, SaysWhenTheEngineRefuses) {
   const std::string file = folder.write("p.pelo", "<patch><name>p</name></patch>");
-  engine.refuse("/pelo/synth/create_patch /p");
+  EXPECT_EQ(house::Run(program + file).status, 0);
   const house::Outcome outcome = house::Run(program + file);
   EXPECT_EQ(outcome.status, 1);
-  EXPECT_NE(outcome.output.find("refused: /pelo/synth/create_patch /p 1\n"), std::string::npos);
+  EXPECT_NE(outcome.output.find("/p already exists.\n"), std::string::npos);
   EXPECT_EQ(house::Run(program).status, 0);
 }
 
