@@ -111,7 +111,11 @@ std::string NumberEntry::value_text() const {
 }
 
 int NumberEntry::on_input(double* new_value) {
-  if (get_text() != value_text()) return false;  // the toolkit reads it
+  const std::string text = get_text();
+  char* end;
+  g_strtod(text.c_str(), &end);
+  const bool has_number = end != text.c_str();  // the toolkit would take other texts for zero
+  if (has_number && text != value_text()) return false;
   *new_value = get_value();
   return true;
 }

@@ -104,6 +104,7 @@ void PatchWindow::show() {
   show_modules();
   if (position_stored_) move(x_, y_);
   Gtk::Window::show();
+  deiconify();
 }
 
 void PatchWindow::hide() {

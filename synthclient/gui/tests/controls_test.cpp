@@ -100,6 +100,8 @@ TEST_F(ControlsTest, WhatTheUserTypesIsSentOnce) {
                           "/pelo/metadata/set /synth/lfo/Rate user-max 150.000000"));
   EXPECT_EQ(rate->user_min, -2.5);
   EXPECT_EQ(rate->value, 150);
+  EXPECT_THAT(type(entries.value, "q"), IsEmpty());
+  EXPECT_EQ(entries.value.get_text(), "150.00000");
 
   Do(To(*In<NumberEntry>(*groups[1]).at(0), 0.1) + kClick + "key Up");
   EXPECT_THAT(Sent(), ElementsAre("/pelo/synth/set_port_value /synth/lfo/Shape 4.000000"));

@@ -248,6 +248,14 @@ TEST_F(WindowsTest, TheTreeShowsAndChangesWhatTheEngineRuns) {
   EXPECT_EQ(row(), "synth");
   Do("key Return");
   EXPECT_TRUE(Patch("/synth").window()->visible());
+
+  // The user may also minimise it. Here is no window manager that could do so.
+  const Glib::RefPtr<Gdk::Window> window = Patch("/synth").window()->get_window();
+  const auto is_minimised = [&] { return bool(window->get_state() & Gdk::WINDOW_STATE_ICONIFIED); };
+  Do("search --name '^Pelo - /synth$' windowunmap");
+  EXPECT_TRUE(client->Await(is_minimised));
+  Do(to_cell(0) + kClick + "key Return");
+  EXPECT_TRUE(client->Await([&] { return !is_minimised(); }));
   program.controller->enable_patch("/synth");
   program.controller->rename("/synth", "organ");
   EXPECT_TRUE(client->Await([&] { return row() == "organ runs visible"; }));
