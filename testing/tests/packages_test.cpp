@@ -110,6 +110,18 @@ TEST_F(Prepare, GoesOnWithoutTheClientPackage) {
   EXPECT_THAT(run.output, Not(HasSubstr("apt-get")));
 }
 
+TEST_F(Prepare, SaysThatAnotherOneBuilds) {
+  const house::Outcome run = house::Run("cd " + scratch_.path() + R"sh(
+    printf 'g++\nlibfluidsynth-dev\n' > installed; echo 2.1.77 > client
+    mkdir checkout/build
+    exec 9>checkout/build/.lock; flock 9
+    PATH=$PWD:$PATH checkout/cmake/prepare build --all >said 2>&1 9>&- &
+    until grep -q Waiting said; do sleep 0.01; done
+    flock --unlock 9; wait $!
+    cat said)sh");
+  EXPECT_THAT(run.output, HasSubstr("is building here ...\nbuilt: checks\n"));
+}
+
 TEST_F(Prepare, BuildsWhereTheCheckoutIsNow) {
   const house::Outcome run = Run(R"sh(
     printf 'g++\nlibfluidsynth-dev\n' > installed; echo 2. > client

@@ -427,7 +427,7 @@ TEST_F(Brackle, TheRootMenu) {
       scratch.write("x-terminal-emulator", "#!/bin/sh\necho $DISPLAY >" + scratch.path("started")),
       std::filesystem::perms::owner_all);
   manager_.reset();
-  Start("env PATH=" + scratch.path() + ":$PATH Brackle");
+  Start("env \"PATH=" + scratch.path() + ":$PATH\" Brackle");
 
   const Window first = Open({100, 50, 300, 200}, "first"), second = Open({500, 50, 300, 200}, "2");
   const auto is_hidden = [&](Window window) { return WaitFor([&] { return !IsShown(window); }); };

@@ -28,7 +28,8 @@ double Milliseconds(const Function& function) {
 int main(int, char** argv) {
   if (!std::getenv("FRAMEBUFFER")) {  // again, with a screen
     setenv("FRAMEBUFFER", "1920x1080x32:/dev/shm/splashreel-bench", 1);
-    setenv("LD_PRELOAD", OwnFile("testing/libhardware.so").c_str(), 1);
+    setenv("LD_LIBRARY_PATH", OwnFile("testing").c_str(), 1);  // LD_PRELOAD is split at blanks
+    setenv("LD_PRELOAD", "libhardware.so", 1);
     execv(argv[0], argv);
     return 1;
   }

@@ -46,7 +46,7 @@ int main() {
           " pinknoise vol 0.5");
   for (const EFFECT& effect : kEffects) {
     const std::string ours = "echo run | '" + OwnFile("bin/engine-shell") + "' -i:" + in +
-                             " -o:" + out + " " + effect.ours + " > /dev/null";
+                             " -o:" + out + " " + effect.ours + " >/dev/null 2>&1";
     const std::string sox = "sox -D " + in + " " + out + " " + effect.sox;
     double our_best = 1e9, sox_best = 1e9;
     for (int turn = 0; turn < 5; ++turn) {

@@ -35,7 +35,7 @@ int main() {
     for (int i = 0; i < FILES; ++i)
       std::ofstream(from + '/' + std::to_string(i)) << std::string(2000, 'x');
     bare = std::min(bare, Milliseconds("cp -a " + from + ' ' + copy + " && sync -f " + copy));
-    ours = std::min(ours, Milliseconds(OwnFile("bin/treemove") + ' ' + from + ' ' + moved));
+    ours = std::min(ours, Milliseconds("'" + OwnFile("bin/treemove") + "' " + from + ' ' + moved));
     for (const std::string& folder : {from, copy, moved}) std::filesystem::remove_all(folder);
   }
   std::filesystem::remove_all(memory);

@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <future>
 #include <thread>
 
+#include "support/command.h"
 #include "support/wait_for.h"
 
 #include <gdk/gdkx.h>  // last, since X defines names that others use
@@ -82,7 +82,7 @@ void InGtk(const std::function<void()>& work) {
   RunWhenIdle(work);
 }
 
-void Do(const std::string& commands) { EXPECT_EQ(std::system(("xdotool " + commands).c_str()), 0); }
+void Do(const std::string& commands) { EXPECT_EQ(house::Run("xdotool " + commands).status, 0); }
 
 std::string To(GtkWidget* widget, int x, int y) {
   const GdkRectangle place = Ask([=] { return OnScreen(widget); });
