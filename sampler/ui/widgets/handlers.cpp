@@ -31,7 +31,10 @@ void show_active(GtkWidget* toggle_button, bool active) {
 
 void show_item(GtkWidget* option_menu, int item) {
   const bool before = std::exchange(showing_engine, true);
+  GtkWidget* const text = gtk_bin_get_child(GTK_BIN(option_menu));
   gtk_option_menu_set_history(GTK_OPTION_MENU(option_menu), item);
+  // Back in the menu, it would stay grey if the button was.
+  if (text) gtk_widget_set_state(text, GTK_STATE_NORMAL);
   showing_engine = before;
 }
 

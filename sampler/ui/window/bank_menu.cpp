@@ -16,7 +16,7 @@
 namespace {
 
 GtkWidget* window;
-std::string bank_filename;  // last read or written, or empty
+std::filesystem::path bank_filename;  // last read or written; a new bank has only its folder
 
 bool names_missing = false;  // as soon as the bank's samples are there
 
@@ -90,7 +90,7 @@ int run_file_dialog(const char* title, bool (*verify)(GtkWidget* dialog, const s
 
 void new_bank() {
   patch_destroy_all();
-  bank_filename.clear();  // The old bank stays as it was saved.
+  bank_filename.remove_filename();  // The old bank stays as it was saved.
   gui_refresh();
 }
 
@@ -101,7 +101,7 @@ void open_bank() {
 void save_bank_as() { run_file_dialog("Save Bank", save_bank_as_verify); }
 
 void cb_menu_bank_save() {
-  bank_filename.empty() ? save_bank_as() : void(write_bank(__func__, window, bank_filename));
+  bank_filename.has_filename() ? void(write_bank(__func__, window, bank_filename)) : save_bank_as();
 }
 
 }  // namespace

@@ -185,6 +185,11 @@ TEST_F(Tabs, LfoRunsAtASpeedOrInBeats) {
   EXPECT_FALSE(IsSensitive(speed));
   EXPECT_EQ(Get(PATCH_VOLUME, patch_get_lfo_sync), 0);
   EXPECT_EQ(Get(PATCH_PANNING, patch_get_lfo_sync), 1);
+
+  Click(Find("GtkOptionMenu"));
+  GtkWidget* const sine = Find("Sine");  // shown by Vol while the LFO was off
+  EXPECT_NE(Ask([=] { return gtk_widget_get_state(sine); }), GTK_STATE_INSENSITIVE);
+  Do("key Escape");
 }
 
 }  // namespace

@@ -132,7 +132,7 @@ TEST_F(Window, NoFileIsReplacedUnasked) {
   Menu("File", "New Bank");
   AddPatch("q");
   Menu("File", "Save Bank");
-  Answer(folder_.path("other.beef"));
+  Answer("other.beef");  // in the same folder
   Click(Find("Replace"));
   EXPECT_TRUE(is_saved("other.beef"));
 }
