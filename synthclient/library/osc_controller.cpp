@@ -191,7 +191,6 @@ std::chrono::steady_clock::time_point OSCController::last_noted() const {
 }
 
 bool OSCController::owes_answers() const {
-  std::lock_guard lock(waiting_mutex_);
   return unanswered_pings_ < kNobodyThere && noted_.lower_bound(first_awaited_) != noted_.end();
 }
 
@@ -230,13 +229,15 @@ void OSCController::port_closed() {
   answered_.notify_all();
 }
 
-OSCController::Answer OSCController::wait_for_response(std::chrono::seconds limit) {
+OSCController::Answer OSCController::wait_for_response(std::chrono::seconds limit,
+                                                       std::chrono::seconds busy_limit) {
   const auto start = std::chrono::steady_clock::now();
   std::unique_lock lock(waiting_mutex_);
   std::cerr << "[OSCController] Waiting for response " << awaited_id_ << ": ";
   const auto is_over = [&] { return gave_up_ || ended_engines_ != awaited_engine_; };
   for (int dots = 0; !is_over();) {
-    const bool in_time = wait_until(lock, std::max(start, last_noted_) + limit,
+    const auto patience = owes_answers() ? std::max(limit, busy_limit) : limit;
+    const bool in_time = wait_until(lock, std::max(start, last_noted_) + patience,
                                     [&] { return dots < answers_ || is_over(); });
     for (; dots < answers_; dots++) std::cerr << ".";
     if (received_ || !in_time) break;

@@ -50,8 +50,6 @@ class OSCController {
   int next_id(const std::shared_ptr<Answers>& answers = {});
   /// When an answer was noted last.
   std::chrono::steady_clock::time_point last_noted() const;
-  /// Whether answers that are noted are still to come.
-  bool owes_answers() const;
   /// How many pings there were since the engine has last answered anything; from `kNobodyThere` on
   /// its port is closed, or it hasn't answered yet.
   int unanswered_pings() const { return unanswered_pings_; }
@@ -64,9 +62,10 @@ class OSCController {
   enum class Answer { OK, REFUSED, NONE };
 
   void set_wait_response_id(int id);
-  /// NONE when it hasn't come in that time, or the engine has ended. While answers to earlier
-  /// requests come that are noted somewhere, the engine is only slow, and the time begins anew.
-  Answer wait_for_response(std::chrono::seconds limit);
+  /// NONE when it hasn't come in that time, or the engine has ended. While answers to other
+  /// requests come that are noted somewhere, the engine is only slow, and the time begins anew. As
+  /// long as such answers are missing, `busy_limit` holds, if it is the longer one.
+  Answer wait_for_response(std::chrono::seconds limit, std::chrono::seconds busy_limit = {});
 
   /// For the program's end: the running wait and every later one end at once. Any thread.
   void give_up();
@@ -135,6 +134,10 @@ class OSCController {
   using Argument = std::variant<int, float, std::string>;
   void send(const std::string& path, std::initializer_list<Argument> arguments);
 
+  // With `waiting_mutex_` held.
+
+  /// Whether answers that are noted are still to come.
+  bool owes_answers() const;
   /// Waits for a condition that `answered_` tells of; false when it doesn't hold by then. Pings the
   /// engine meanwhile: nothing else would say that it has ended.
   bool wait_until(std::unique_lock<std::mutex>& lock, std::chrono::steady_clock::time_point end,

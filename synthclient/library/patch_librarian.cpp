@@ -130,7 +130,7 @@ std::string PatchLibrarian::load(PatchModel& patch, const std::string& folder,
   if (creating) creating(patch);
   sender_.create_patch(patch, id);
   // What was sent before may take as long as one waits for it.
-  switch (sender_.wait_for_response(sender_.owes_answers() ? 60s : 10s)) {
+  switch (sender_.wait_for_response(10s, 60s)) {
     case OSCController::Answer::OK:
       break;
     case OSCController::Answer::REFUSED:

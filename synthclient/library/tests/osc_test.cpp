@@ -282,6 +282,13 @@ TEST_F(Osc, WaitsForTheRightAnswer) {
   EXPECT_TRUE(house::WaitFor([&] { return answers->missing == 0; }));
   EXPECT_TRUE(answers->refused);
 
+  // Only this answer is lost: the engine has given all others meanwhile.
+  const int late = controller.next_id(answers);
+  controller.set_wait_response_id(9);
+  std::thread wait([&] { EXPECT_EQ(controller.wait_for_response(0s, 1h), Answer::NONE); });
+  engine.notify("/pelo/response/ok", {late});
+  wait.join();
+
   // The engine has died.
   engine.set_silent(true);
   controller.set_wait_response_id(9);
@@ -312,7 +319,8 @@ TEST(OscController, NoticesAtOnceWhenTheEngineHasEnded) {
   EXPECT_TRUE(
       house::WaitFor([&] { return controller.unanswered_pings() >= OSCController::kNobodyThere; }));
   controller.enable_patch("/p", std::make_shared<Answers>());
-  EXPECT_FALSE(controller.owes_answers());
+  controller.set_wait_response_id(1001);
+  EXPECT_EQ(controller.wait_for_response(0s, 1h), OSCController::Answer::NONE);
 }
 
 TEST(OscController, EndsTheProgramWhenItCantConnect) {
