@@ -136,7 +136,7 @@ void AUDIO_IO_FORKED_CODER::seek_position() {
     // A file that is complete is replaced by what comes from its beginning on, like others.
     const bool is_complete = stream_.pid_of_child() == 0 && !finished_rep;
     if (is_complete && position_in_samples() == 0) triggered_rep = false;
-    if (triggered_rep) follow_position(stream_position_);
+    if (triggered_rep && !is_complete) follow_position(stream_position_);
     return;
   }
   finished_rep = false;

@@ -312,9 +312,11 @@ void VMR_ENGINE::stop_operation() {
   impl.mix_buffer.set_rt_lock(false);
   for (const auto& buffer : impl.chain_buffers) buffer->set_rt_lock(false);
   impl.stop_servers();
+  // A recording goes on when its lost sound card is back.
+  const bool has_ended = impl.finished && !csetup.has_lost_objects();
   for (size_t n = 0; n < impl.outputs.size(); ++n) {
     VMR_ENGINE_IMPL::ROUTE& output = impl.outputs[n];
-    output.object->flush(impl.finished);
+    output.object->flush(has_ended);
     const bool is_out_of_place = std::exchange(output.is_out_of_place, false);
     if (is_out_of_place)
       output.object->report_error("Effects that change the length can't work in place: \"" +

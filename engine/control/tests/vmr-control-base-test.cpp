@@ -2,7 +2,9 @@
 
 #include <pthread.h>
 
-#include "audioio/audioio.h"
+#include <atomic>
+
+#include "audioio/audioio-rtnull.h"
 #include "audioio/vmr-engine-driver.h"
 #include "control/tests/control-fixture.h"
 
@@ -113,6 +115,35 @@ TEST_F(ControlBaseTest, TheNextStartOpensALostDeviceAgain) {
   control.start();
   EXPECT_TRUE(device.is_open());
   wait_until_running();
+}
+
+/// A sound card whose cable is loose once.
+class LOOSE_CARD : public REALTIME_NULL {
+ public:
+  int read_samples(unsigned char* target, int frames) override {
+    if (++reads == 3) {
+      close();
+      return 0;
+    }
+    return REALTIME_NULL::read_samples(target, frames);
+  }
+  std::atomic<int> reads = 0;
+};
+
+TEST_F(ControlBaseTest, AnEncodedRecordingGoesOnWithALostDevice) {
+  control.add_chainsetup("a");
+  control.add_chains({"1"});
+  auto owner = std::make_unique<LOOSE_CARD>();
+  const LOOSE_CARD& card = *owner;
+  control.selected_chainsetup_object()->add_input(std::move(owner));
+  control.add_audio_output(directory.path("take.flac"));
+  control.connect_chainsetup();
+  control.start();
+  while (control.is_engine_busy()) std::this_thread::yield();
+  control.start();
+  while (card.reads < 6 && control.is_engine_busy()) std::this_thread::yield();
+  control.disconnect_chainsetup();
+  EXPECT_EQ(control.last_error(), "");
 }
 
 TEST_F(ControlBaseTest, ReportsThatItCannotStart) {

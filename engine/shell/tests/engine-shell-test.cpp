@@ -56,6 +56,9 @@ TEST_F(EngineShellTest, ItsExitStatusTellsOfAnIncompleteFile) {
   EXPECT_EQ(shell("-a:1 -i:null -o:take.raw -t:1", "run\ncs-disconnect\n"),
             "e Unable to write all of \"take.raw\": No space left on device.\n- \n");
   EXPECT_EQ(status, 1);
+  // Whoever removes the source behind "&&" still has it.
+  EXPECT_THAT(shell("-i:null -o:missing/take.wav -t:1", "run\n"), HasSubstr("missing/take.wav"));
+  EXPECT_EQ(status, 1);
 }
 
 TEST_F(EngineShellTest, SaysWhyOnStandardErrorAndLeavesWhenItIsTold) {
