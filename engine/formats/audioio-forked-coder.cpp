@@ -84,7 +84,7 @@ void AUDIO_IO_FORKED_CODER::open() {
   adapt_format();
   if (writes_file) try_encoder();
   set_interleaved_channels(true);
-  triggered_rep = finished_rep = false;
+  triggered_rep = finished_rep = complete_rep = false;
   if (io_mode() != io_read) set_length_in_samples(0);
   AUDIO_IO_BUFFERED::open();
 }
@@ -95,7 +95,9 @@ void AUDIO_IO_FORKED_CODER::close() {
 }
 
 void AUDIO_IO_FORKED_CODER::flush(bool ended) {
-  if (ended && triggered_rep) end_coder();
+  if (!ended || !triggered_rep || complete_rep) return;
+  end_coder();
+  complete_rep = !finished_rep;
 }
 
 void AUDIO_IO_FORKED_CODER::start_coder(const std::string& file) {
@@ -133,10 +135,8 @@ void AUDIO_IO_FORKED_CODER::stop_coder() {
 
 void AUDIO_IO_FORKED_CODER::seek_position() {
   if (io_mode() != io_read) {
-    // A file that is complete is replaced by what comes from its beginning on, like others.
-    const bool is_complete = stream_.pid_of_child() == 0 && !finished_rep;
-    if (is_complete && position_in_samples() == 0) triggered_rep = false;
-    if (triggered_rep && !is_complete) follow_position(stream_position_);
+    if (complete_rep && position_in_samples() == 0) finished_rep = false;
+    if (triggered_rep && !complete_rep) follow_position(stream_position_);
     return;
   }
   finished_rep = false;
@@ -175,12 +175,17 @@ int AUDIO_IO_FORKED_CODER::read_samples(unsigned char* target, int frames) {
 
 void AUDIO_IO_FORKED_CODER::write_samples(const unsigned char* source, int frames) {
   if (frames == 0 || finished_rep) return;
-  if (!triggered_rep) {
+  if (complete_rep && position_in_samples() != 0) {
+    finished_rep = true;
+    return report_transfer_error("it is complete, and only its beginning can be written anew");
+  }
+  if (!triggered_rep || complete_rep) {
     if (kind_.encoder)
       kind_.log(VMR_LOGGER::INFO, "Starting to encode ", label(), " with ", kind_.encoder, ".");
     stop_coder();
     start_coder(file_name());
     triggered_rep = true;
+    complete_rep = false;
     stream_position_ = position_in_samples();
   }
   if (encode(source, frames)) {

@@ -87,6 +87,7 @@ class AUDIO_IO_FORKED_CODER : public AUDIO_IO_BUFFERED {
   bool triggered_rep = false;    ///< a program was started for the present stream
   int64_t stream_position_ = 0;  ///< where its stream has got to, in samples
   bool finished_rep = false;
+  bool complete_rep = false;  ///< the song that is written has ended
 };
 
 /// What the classes of coders have in common: see AUDIO_OBJECT. Copies also have the format.

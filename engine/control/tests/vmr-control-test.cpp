@@ -446,9 +446,11 @@ TEST_F(ControlTest, AnEncodedSongIsCompleteAtItsEndAndReplacedFromItsBeginning) 
     set_up({"setpos 0", "start"});
     while (control.is_engine_busy()) std::this_thread::yield();
     file = directory.read("out.flac");
-    set_up({"fw 5", "rw 1"});  // who looks for another place writes nothing yet
+    set_up({"fw 5", "rw 1"});               // who looks for another place writes nothing yet
+    set_up({"setpos 0", "fw 5", "start"});  // what begins there would replace the whole song
+    while (control.is_engine_busy()) std::this_thread::yield();
   }
-  set_up({"cs-disconnect"});
+  run("cs-disconnect");
   for (const std::string& file : files) EXPECT_TRUE(file == directory.read("out.flac"));
 }
 
