@@ -282,13 +282,7 @@ TEST(Playing, NewBufferSize) {
     played = frames;
     return 0;
   });
-  jack_set_buffer_size_callback(
-      player,
-      [](jack_nframes_t frames, void* arg) {
-        *static_cast<std::atomic<jack_nframes_t>*>(arg) = frames;
-        return 0;
-      },
-      &told);
+  player.OnBufferSize([&](jack_nframes_t frames) { told = frames; });
   ASSERT_TRUE(player.Activate());
   EXPECT_TRUE(WaitFor([&] { return played == 256; }));
   EXPECT_EQ(jack_set_buffer_size(player, 0), -1);
@@ -310,19 +304,12 @@ TEST(Playing, FrameTimeStandsStillWhileTheDriverDoes) {
     end = start + frames;
     return 0;
   });
-  std::function<void()> look = [&] {
+  const auto look = [&](auto) {
     moved += jack_frame_time(player) != end;
     looked++;
   };
-  jack_set_buffer_size_callback(
-      player,
-      [](jack_nframes_t, void* arg) {
-        (*static_cast<decltype(look)*>(arg))();
-        return 0;
-      },
-      &look);
-  jack_set_freewheel_callback(
-      player, [](int, void* arg) { (*static_cast<decltype(look)*>(arg))(); }, &look);
+  player.OnBufferSize(look);
+  player.OnFreewheel(look);
   ASSERT_TRUE(player.Activate() && player.PlaysOn(5));
   for (const jack_nframes_t frames : {4096, 64, 64}) {
     EXPECT_EQ(jack_set_buffer_size(player, frames), 0);
@@ -349,17 +336,10 @@ TEST(Playing, CallbacksMayAskTheServer) {
     good += other && jack_client_close(other) == 0;
     good += jack_set_buffer_size(player, 1024) == 0;
   };
-  std::function<void(jack_nframes_t)> resized = [&](jack_nframes_t frames) {
+  player.OnBufferSize([&](jack_nframes_t frames) {
     if (frames == 512) ask();
     if (frames == 1024) good++;
-  };
-  jack_set_buffer_size_callback(
-      player,
-      [](jack_nframes_t frames, void* arg) {
-        (*static_cast<decltype(resized)*>(arg))(frames);
-        return 0;
-      },
-      &resized);
+  });
   ASSERT_TRUE(player.Activate());
   EXPECT_EQ(jack_set_buffer_size(player, 512), 0);
   EXPECT_TRUE(WaitFor([&] { return good == 4; }));
@@ -371,12 +351,10 @@ TEST(Playing, CallbacksDontWaitForAServerThatRests) {
   TestServer server(256, 10000);
   Player player("player"), other("other");
   std::atomic<int> answers = 0;
-  std::function<void()> ask = [&] {
+  player.OnFreewheel([&](int) {
     jack_port_connected(jack_port_by_name(player, "alsa_pcm:playback_1"));
     answers++;
-  };
-  jack_set_freewheel_callback(
-      player, [](int, void* arg) { (*static_cast<decltype(ask)*>(arg))(); }, &ask);
+  });
   ASSERT_TRUE(player.Activate() && player.Connect("player:out", "alsa_pcm:playback_1"));
   EXPECT_EQ(jack_set_freewheel(other, 1), 0);
   EXPECT_EQ(answers, 1) << "the server has given it up";
@@ -437,8 +415,7 @@ TEST(Playing, FreewheelKeepsClientsAndConnections) {
     return 0;
   });
   std::atomic<int> mode = -1;
-  jack_set_freewheel_callback(
-      sink, [](int on, void* arg) { *static_cast<std::atomic<int>*>(arg) = on; }, &mode);
+  sink.OnFreewheel([&](int on) { mode = on; });
   ASSERT_TRUE(source.Activate() && sink.Activate() && sink.Connect("source:out", "sink:in"));
   ASSERT_TRUE(sink.Connect("source:out", "alsa_pcm:playback_1"));
 
@@ -462,11 +439,9 @@ TEST(Playing, WhoBecomesActiveHearsWhatChanges) {
   TestServer server;
   Player other("other"), late("late");
   std::atomic<int> mode = -1;
-  std::function<void(int)> hear = [&](int on) {
+  late.OnFreewheel([&](int on) {
     if (late.Activate()) mode = on;
-  };
-  jack_set_freewheel_callback(
-      late, [](int on, void* arg) { (*static_cast<decltype(hear)*>(arg))(on); }, &hear);
+  });
 
   // Holds the thread up in jack_activate, as soon as the server has answered.
   static house::Gate held, go_on;
@@ -504,11 +479,9 @@ TEST(Playing, WhoBecomesActiveKnowsWhetherTheServerFreewheels) {
     if (first_mode == -2) first_mode = mode.load();
     return 0;
   });
-  std::function<void(int)> hear = [&](int on) {
+  late.OnFreewheel([&](int on) {
     if (late.Activate()) mode = on;
-  };
-  jack_set_freewheel_callback(
-      late, [](int on, void* arg) { (*static_cast<decltype(hear)*>(arg))(on); }, &hear);
+  });
   const auto begin = [&] {
     first_mode = -2;
     return late.Activate() && late.PlaysOn(2);
@@ -533,18 +506,11 @@ TEST(Playing, ACallbackMayActivateAndDeactivate) {
   TestServer server;
   Player player("player"), other("other");
   std::atomic<int> right_answers = 0;
-  std::function<void()> restart = [&] {
+  player.OnBufferSize([&](jack_nframes_t) {
     for (auto* call : {jack_deactivate, jack_activate, jack_deactivate}) {
       right_answers += call(player) == 0;
     }
-  };
-  jack_set_buffer_size_callback(
-      player,
-      [](jack_nframes_t, void* arg) {
-        (*static_cast<decltype(restart)*>(arg))();
-        return 0;
-      },
-      &restart);
+  });
   ASSERT_TRUE(player.Activate() && player.PlaysOn() && other.Activate());
   ASSERT_EQ(jack_set_buffer_size(other, 512), 0);
   ASSERT_TRUE(WaitFor([&] { return right_answers == 3; }));

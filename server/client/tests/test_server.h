@@ -53,6 +53,20 @@ class Player {
 
   /// Runs in the shutdown callback.
   std::function<void()> on_shutdown;
+  /// What runs in the others. Not while the client is active.
+  void OnBufferSize(std::function<void(jack_nframes_t)> call) {
+    on_buffer_size_ = std::move(call);
+    const auto run = [](jack_nframes_t frames, void* arg) {
+      static_cast<Player*>(arg)->on_buffer_size_(frames);
+      return 0;
+    };
+    jack_set_buffer_size_callback(client_, run, this);
+  }
+  void OnFreewheel(std::function<void(int)> call) {
+    on_freewheel_ = std::move(call);
+    const auto run = [](int on, void* arg) { static_cast<Player*>(arg)->on_freewheel_(on); };
+    jack_set_freewheel_callback(client_, run, this);
+  }
 
  private:
   static int Process(jack_nframes_t frames, void* arg) {
@@ -70,6 +84,8 @@ class Player {
   }
 
   const Play play_;
+  std::function<void(jack_nframes_t)> on_buffer_size_;
+  std::function<void(int)> on_freewheel_;
   std::atomic<jack_client_t*> client_;
   jack_port_t* in_;
   jack_port_t* out_;
