@@ -95,8 +95,8 @@ void AUDIO_IO_FORKED_CODER::close() {
 }
 
 void AUDIO_IO_FORKED_CODER::flush(bool ended) {
-  if (!ended || !triggered_rep || complete_rep) return;
-  end_coder();
+  if (!ended || !triggered_rep) return;
+  stop_coder();
   complete_rep = !finished_rep;
 }
 
@@ -136,7 +136,7 @@ void AUDIO_IO_FORKED_CODER::stop_coder() {
 void AUDIO_IO_FORKED_CODER::seek_position() {
   if (io_mode() != io_read) {
     if (complete_rep && position_in_samples() == 0) finished_rep = false;
-    if (triggered_rep && !complete_rep) follow_position(stream_position_);
+    if (triggered_rep) follow_position(stream_position_);
     return;
   }
   finished_rep = false;
@@ -179,7 +179,7 @@ void AUDIO_IO_FORKED_CODER::write_samples(const unsigned char* source, int frame
     finished_rep = true;
     return report_transfer_error("it is complete, and only its beginning can be written anew");
   }
-  if (!triggered_rep || complete_rep) {
+  if (!triggered_rep) {
     if (kind_.encoder)
       kind_.log(VMR_LOGGER::INFO, "Starting to encode ", label(), " with ", kind_.encoder, ".");
     stop_coder();
