@@ -48,19 +48,17 @@ void JackFrameTimer::IncFrameTime(jack_nframes_t nframes, jack_time_t callback_u
 
 void JackFrameTimer::ResetFrameTime(jack_nframes_t frame_rate, jack_time_t callback_usecs,
                                     jack_time_t period_usecs) {
-  if (fFirstWakeUp || period_usecs == 0) {
+  if (fFirstWakeUp) {
     return;
   }
   JackTimer timer = *ReadCurrentState();
   const int64_t late = callback_usecs - timer.fNextWakeUp;
   if (late > 0) {
-    // Rounded: the period's length was cut to whole microseconds.
-    const uint64_t period_frames = (frame_rate * period_usecs + 500000) / 1000000;
-    timer.fFrames += period_frames * (late / period_usecs);
+    timer.fFrames += (frame_rate * late + 500000) / 1000000;
   }
-  timer.fCurrentWakeup = callback_usecs;
-  timer.fCurrentCallback = callback_usecs;
-  timer.fNextWakeUp = callback_usecs + period_usecs;
+  timer.fCurrentWakeup = timer.fCurrentCallback = callback_usecs - period_usecs;
+  timer.fNextWakeUp = callback_usecs;
+  timer.fSecondOrderIntegrator = 0;
   Publish(timer);
 }
 

@@ -29,7 +29,8 @@ class JackFrameTimer : private JackAtomicState<JackTimer> {
   void Pause(jack_time_t now, jack_nframes_t nframes);
   /// Once a period, with the time at which the driver woke.
   void IncFrameTime(jack_nframes_t nframes, jack_time_t callback_usecs, jack_time_t period_usecs);
-  /// After lost sound: counts the whole periods that were missed.
+  /// After lost sound, right before IncFrameTime with the same time: counts what was lost and
+  /// starts the prediction anew.
   void ResetFrameTime(jack_nframes_t frame_rate, jack_time_t callback_usecs,
                       jack_time_t period_usecs);
   void ReadFrameTime(JackTimer* timer) const;

@@ -27,7 +27,8 @@ constexpr std::array<string_view, 15> kSparedLibraries = {
     "/libssl",      "/plugins/styles/", "/plugins/imageformats/",
     "/fonts/",      "/engines/",        "/wine/"};
 
-constexpr std::array<string_view, 2> kNeededLibraries = {"/libc-", "/libQtCore"};
+constexpr std::array<string_view, 6> kNeededLibraries = {
+    "/libc-", "/libc.so", "/libstdc++", "/libQtCore", "/libQt5Core", "/libQt6Core"};
 
 template <size_t Size>
 bool HoldsOneOf(string_view path, const std::array<string_view, Size>& parts) {

@@ -104,7 +104,7 @@ class JackDriver : public JackDriverClient {
   int ClientNotify(int, const char*, int, int, int) override { return 0; }
   JackClientControl* GetClientControl() const override { return fClientControl.get(); }
 
-  /// For the driver's thread, after the device lost sound.
+  /// For Read, after the device lost sound. The period that follows begins at `callbackUsecs`.
   virtual void NotifyXRun(jack_time_t callbackUsecs);
 
  protected:

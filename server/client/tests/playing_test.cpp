@@ -324,6 +324,20 @@ TEST(Playing, FrameTimeStandsStillWhileTheDriverDoes) {
   EXPECT_EQ(counted_twice, 0);
 }
 
+// Programs place notes by it.
+TEST(Playing, FrameTimeFitsThePeriodsAfterLostSound) {
+  TestServer server(8192, 10'000);
+  std::atomic<int> behind = 0;
+  Player player("player", [&](auto...) {
+    const jack_nframes_t now = jack_frame_time(player);
+    behind += now + 4096 < jack_last_frame_time(player);
+    if (player.Periods() == 2) usleep(470'000);  // for almost three periods
+    return 0;
+  });
+  ASSERT_TRUE(player.Activate() && player.PlaysOn(4));
+  EXPECT_EQ(behind, 0);
+}
+
 // The server waits for the answer to its notice, and the callbacks for the server.
 TEST(Playing, CallbacksMayAskTheServer) {
   TestServer server;

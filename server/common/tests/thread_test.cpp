@@ -103,8 +103,9 @@ TEST(MemoryLockTest, SparesLargeAndGraphicalLibraries) {
   } cases[] = {{"/usr/lib/libbig.so", 2 << 20, true},
                {"/usr/lib/libsmall.so", 1 << 20, false},
                {"/usr/lib/libgtk-3.so", 4096, true},
-               {"/usr/lib/x86_64-linux-gnu/libc-2.so", 2 << 20, false},
-               {"/usr/lib/libQtCore.so.4", 4096, false},
+               {"/usr/lib/x86_64-linux-gnu/libc.so.6", 2 << 20, false},
+               {"/usr/lib/x86_64-linux-gnu/libstdc++.so.6.0.30", 2 << 20, false},
+               {"/usr/lib/x86_64-linux-gnu/libQt6Core.so.6.4.2", 2 << 20, false},
                {"/home/me/big.so", 2 << 20, false},
                {"/usr/lib/qt/plugins/styles/a.so", 1, true}};
   for (const auto& [path, size, spared] : cases) {

@@ -378,19 +378,33 @@ TEST(FrameTimerTest, CountsFramesBetweenWakeUps) {
   EXPECT_EQ(time.fNextWakeUp, 1042666 + 21333 - 2);
 }
 
-TEST(FrameTimerTest, CountsThePeriodsThatWereLost) {
+TEST(FrameTimerTest, CountsTheTimeThatWasLost) {
   JackFrameTimer timer;
   JackTimer time;
-  timer.ResetFrameTime(RATE, 5000000, 21333);  // nothing has run yet
-  timer.IncFrameTime(FRAMES, 1000000, 21333);
-  timer.IncFrameTime(FRAMES, 1021333, 21333);
-  timer.ResetFrameTime(RATE, 1042666 + 3 * 21333 + 50, 21333);
+  timer.ResetFrameTime(RATE, 5000000, 20000);  // nothing has run yet
+  timer.IncFrameTime(960, 1000000, 20000);
+  timer.IncFrameTime(960, 1020000, 20000);
+  jack_time_t now = 1040000 + 70000;  // three and a half periods late
+  timer.ResetFrameTime(RATE, now, 20000);
   timer.ReadFrameTime(&time);
-  EXPECT_EQ(time.fFrames, 4 * FRAMES);
-  EXPECT_EQ(time.fNextWakeUp, 1042666 + 4 * 21333 + 50);
-  timer.ResetFrameTime(RATE, time.fCurrentWakeup + 10, 21333);  // earlier than foreseen
+  EXPECT_EQ(time.FrameAt(now, 960), 5.5 * 960);
+  timer.IncFrameTime(960, now, 20000);
   timer.ReadFrameTime(&time);
-  EXPECT_EQ(time.fFrames, 4 * FRAMES);
+  EXPECT_EQ(time.FrameAt(now, 960), 5.5 * 960);
+  EXPECT_EQ(time.fFrames, 5.5 * 960);
+
+  now += 20000 - 10;  // earlier than foreseen
+  timer.ResetFrameTime(RATE, now, 20000);
+  timer.IncFrameTime(960, now, 20000);
+  timer.ReadFrameTime(&time);
+  EXPECT_EQ(time.fFrames, 6.5 * 960);
+
+  timer.IncFrameTime(960, now + 45000, 20000);  // late, but nothing is lost yet
+  now += 100000;
+  timer.ResetFrameTime(RATE, now, 20000);
+  timer.IncFrameTime(960, now, 20000);
+  timer.ReadFrameTime(&time);
+  EXPECT_EQ(time.fNextWakeUp, now + 20000);
 }
 
 }  // namespace

@@ -102,6 +102,7 @@ class AlsaDriver : public DeviceDriver {
     }
     if (!fRuns && fPeriodsToRetry-- == 0) {
       fRuns = StartCard() == 0 && ReadCard() == 0;
+      fLost |= fRuns;  // its periods begin at other times than the clock's
       // A card that hangs costs time with each try.
       fPause = fRuns ? 1 : std::min(2 * fPause, 64);
       fPeriodsToRetry = static_cast<int>(fPause * fSettings.fSampleRate / fSettings.fBufferSize);

@@ -24,24 +24,21 @@ void PeriodClock::Start(jack_nframes_t frames, jack_nframes_t rate) {
 
 bool PeriodClock::Wait() {
   fPeriod++;
-  const Nanoseconds now = Now();
-  if (now > PeriodStart(fPeriod + 1)) {
-    fPeriod = PeriodAt(now);
-    return false;
+  if (Now() <= PeriodStart(fPeriod + 1)) {
+    const Nanoseconds time = PeriodStart(fPeriod);
+    const timespec until = {time / kSecond, time % kSecond};
+    while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &until, nullptr) == EINTR) {
+    }
+    if (Now() <= PeriodStart(fPeriod + 2)) {  // else the next call would come too late
+      return true;
+    }
   }
-  const Nanoseconds time = PeriodStart(fPeriod);
-  const timespec until = {time / kSecond, time % kSecond};
-  while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &until, nullptr) == EINTR) {
-  }
-  return true;
+  fStart = Now();
+  fPeriod = 0;
+  return false;
 }
 
 PeriodClock::Nanoseconds PeriodClock::PeriodStart(int64_t period) const {
   const int64_t frames = period * fFrames;
   return fStart + frames / fRate * kSecond + frames % fRate * kSecond / fRate;
-}
-
-int64_t PeriodClock::PeriodAt(Nanoseconds time) const {
-  const Nanoseconds passed = time - fStart;
-  return (passed / kSecond * fRate + passed % kSecond * fRate / kSecond) / fFrames;
 }

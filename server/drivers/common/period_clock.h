@@ -10,15 +10,14 @@ class PeriodClock {
  public:
   void Start(jack_nframes_t frames, jack_nframes_t rate);
 
-  /// Sleeps until the next period begins. False when the caller came more than a period late; the
-  /// periods that it missed are skipped.
+  /// Sleeps until the next period begins. False when the caller or its wake-up came too late for
+  /// that: the clock starts anew then, with a period that begins now.
   bool Wait();
 
  private:
   using Nanoseconds = int64_t;
 
   Nanoseconds PeriodStart(int64_t period) const;
-  int64_t PeriodAt(Nanoseconds time) const;
 
   int64_t fFrames = 1, fRate = 1;
   Nanoseconds fStart = 0;
