@@ -14,6 +14,14 @@ proc Translate {aItem aFrom aTo} {
   return [lindex $aTo [lsearch -exact $aFrom $aItem]]
 }
 
+# The same, but an item that isn't in aFrom stays as it is.
+proc TranslateKnown {aItem aFrom aTo} {
+  if {$aItem ni $aFrom} {
+    return $aItem
+  }
+  return [Translate $aItem $aFrom $aTo]
+}
+
 # A name for the next comment line in a database. No two are the same in one run.
 proc GCN {} {
   global CommentCount

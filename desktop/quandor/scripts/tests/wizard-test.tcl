@@ -203,6 +203,59 @@ test edit-3 {when the folder can't be written the user stays, and the file too} 
   list [Files] [expr {[Read ~/.wine/config] eq $Config}]
 } -result {.wine/config 1}
 
+test edit-4 {a value that no menu offers is shown, and stays} -body {
+  set File {WINE REGISTRY Version 2
+
+[Drive C]
+"Path" = "/mnt/c"
+"Type" = "ramdisk"
+"Label" = "Fast"
+
+[x11drv]
+"Managed" = "N"
+"Desktop" = "1280x1024"
+
+[Tweak.Layout]
+"WineLook" = "Win2k"
+}
+  set Shown [Wizard [list .wine/config $File] {
+    Button NEXT
+    Answer "Edit or create?" 0
+    Screen "Look and Feel"
+    puts [.scr.body.row.version cget -text]
+    Menu 3 "Window Mode"
+    puts [.scr.body.modes.size cget -text]
+    Menu 6 "Drives"
+    Click .scr.body.list 5 5 2
+    Until {[winfo exists .adddialog.f_scr.body.type]}
+    puts [.adddialog.f_scr.body.type cget -text]
+    Click .adddialog.f_scr.buttons.b0
+    Until {![winfo exists .adddialog]}
+    Button FINISH
+    Answer "Message" 0
+  }]
+  list [lrange $Shown end-2 end] [expr {[Read ~/.wine/config] eq $File}]
+} -result {{Win2k 1280x1024 ramdisk} 1}
+
+test edit-5 {what is shown is written, and small letters mean the same} -body {
+  Wizard {.wine/config "WINE REGISTRY Version 2
+
+\[x11drv\]
+\"Managed\" = \"y\"
+\"Desktop\" = \"n\"
+\"UseDGA\" = \"y\"
+"} {
+    Button NEXT
+    Answer "Edit or create?" 0
+    Menu 3 "Window Mode"
+    Menu 8 "Look and Feel (Advanced)"
+    Button FINISH
+    Answer "Message" 0
+  }
+  list [Value Tweak.Layout WineLook] [Value x11drv Managed] [Value x11drv Desktop] \
+    [Value x11drv UseDGA]
+} -result {Win98 Y N Y}
+
 test old-1 {an old file is converted, and kept under another name} -body {
   Wizard {.winerc "\[Drive C\]\nPath=/c\n"} {
     Answer "Obsolete configuration detected" 0
@@ -253,5 +306,34 @@ test pictures-1 {a folder that has a picture as XPM only gets the one that is ne
 } -cleanup {
   file rename -force wine.ppm data/img_wine.ppm
 } -result "P6\n2 1\n255\n\xff\x80\x00\xff\xff\xff"
+
+test messages-1 {a message stands before all other windows, and takes the keys} -setup {
+  set Manager [open "|openbox --config-file /dev/null >& /dev/null" w]
+} -body {
+  Wizard {} {
+    Until {[wm frame .] != [winfo id .]}  ;# the window manager is there
+    set ::DefaultFSTab /nowhere
+    Button NEXT
+    Until {[Shows .dialog.f_scr.title "Message"]}
+    puts [wm stackorder .dialog isabove .waitbox]
+    Answer "Message" 0
+    Button NEXT
+    Menu 6 "Drives"
+    focus -force .
+    Click .scr.body.buttons.add
+    foreach Time {1 2 3 4} {
+      Until {[focus] eq ".adddialog.f_scr.body.letter"}
+      Click .adddialog.f_scr.buttons.b0
+      Until {[focus] eq ".dialog.f_scr.buttons.b0"}
+      Answer "Message" 0
+    }
+    Click .adddialog.f_scr.buttons.b1
+    Button CANCEL
+    Answer "Confirmation" 0
+  }
+} -cleanup {
+  exec kill [pid $Manager]
+  catch {close $Manager}               ;# waits for its end
+} -result 1
 
 exit [expr {$::tcltest::numTests(Failed) > 0}]
