@@ -124,6 +124,9 @@ void AudioIO::close() {
 void AudioIO::RelocateTransport(nframes_t pos) {
   app_.queue->Post([this, pos] {
     if (!timebase_master) return;
+    jack_position_t here;
+    jack_transport_query(client_, &here);
+    if (came_from_ < 0) came_from_ = here.frame;
     repos_ = pos;
     jack_transport_locate(client_, pos);
   });
@@ -167,10 +170,16 @@ void AudioIO::process(nframes_t nframes) {
 void AudioIO::QueryTransport() {
   jack_position_t pos;
   Transport& transport = app_.transport;
-  const bool rolled = transport.rolling;
-  transport.rolling = jack_transport_query(client_, &pos) == JackTransportRolling;
-  // While the transport starts, no master is asked.
-  transport.master = std::exchange(was_master_, false) || (transport.master && !rolled);
+  const jack_transport_state_t state = jack_transport_query(client_, &pos);
+  transport.rolling = state == JackTransportRolling;
+  // The master is asked while the transport rolls, and when one that stands is moved.
+  const bool was_master = std::exchange(was_master_, false);
+  if (std::exchange(asked_, transport.rolling || state == JackTransportSynching)) {
+    transport.master = was_master;
+    // Until then a tap may have moved another program's song.
+    if (!was_master && came_from_ >= 0) jack_transport_locate(client_, came_from_);
+    came_from_ = -1;
+  }
   transport.has_tempo =
       (pos.valid & JackPositionBBT) && pos.beats_per_minute > 0 && pos.ticks_per_beat >= 1;
   transport.bar = pos.bar;

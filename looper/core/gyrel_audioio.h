@@ -69,7 +69,10 @@ class AudioIO {
   Port oport_;
   std::atomic<bool> lost_ = false;
   std::atomic<bool> stop_ = false, running_ = false;  ///< see Stop and RunUnlessStopped
-  bool was_master_ = false;                           ///< after the last period
+  bool asked_ = false;                                ///< the master, in the last period
+  bool was_master_ = false;                           ///< after it
   /// Where we moved the transport ourselves, until that is done; -1: nowhere.
   int64_t repos_ = -1;
+  /// Where a tap has taken it from, until it turns out who the master is; -1: nowhere.
+  int64_t came_from_ = -1;
 };

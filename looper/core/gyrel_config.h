@@ -34,6 +34,7 @@ struct GyrConfig {
 
   /// Which inputs are stereo: the external ones, then the built-in synthesizer. Never empty.
   std::vector<bool> ms_inputs = {false};
+  bool fsstereo = true;  ///< the synthesizer is stereo when another input is
   int GetExtAudioIns() const { return static_cast<int>(ms_inputs.size()) - 1; }
   bool IsStereoMaster() const {
     for (const bool stereo : ms_inputs) {

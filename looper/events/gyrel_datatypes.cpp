@@ -160,6 +160,13 @@ bool UserVariable::SetFromText(std::string_view text) {
   return SetFrom(Range{ReadInteger(text.substr(0, middle)), ReadInteger(rest)});
 }
 
+bool UserVariable::Replace(const UserVariable& before, const UserVariable& source) {
+  UserVariable value = before;
+  value.SetFrom(source);
+  uint64_t expected = before.data_;
+  return data_.compare_exchange_strong(expected, value.data_);
+}
+
 void UserVariable::RaisePrecision(const UserVariable& other) {
   if (other.type_ > T_float || type_ >= other.type_) return;
   if (other.type_ == T_float) {

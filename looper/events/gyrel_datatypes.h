@@ -63,6 +63,8 @@ class UserVariable {
   /// These keep the type. A system variable can't be set: false, and nothing changes.
   bool SetFrom(const UserVariable& source);
   bool SetFromText(std::string_view text);
+  /// SetFrom, unless the value is no longer `before`: then false. Not for a system variable.
+  bool Replace(const UserVariable& before, const UserVariable& source);
 
   /// Widens this value as far as `other` needs it: char, int, long, float.
   void RaisePrecision(const UserVariable& other);

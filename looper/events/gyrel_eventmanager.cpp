@@ -121,7 +121,7 @@ void EventManager::Deliver(Event& ev, EventProducer* source) {
 
 void EventManager::BroadcastEventNow(std::unique_ptr<Event> ev, EventProducer* source) {
   const EventType type = ev->GetType();
-  if (Event::IsSlow(type) || (type >= T_EV_SetVariable && AudioPeriod::Here())) {
+  if (Event::IsSlow(type) || (type > T_EV_ToggleVariable && AudioPeriod::Here())) {
     BroadcastEvent(std::move(ev), source);
   } else {
     Deliver(*ev, source);

@@ -20,7 +20,7 @@ class EventListener {
   virtual ~EventListener() = default;
 
   /// `ev` is only lent for this call. It comes in the sender's thread or the dispatch thread; in
-  /// the audio thread only for types before T_EV_SetVariable, so that commands may lock and
+  /// the audio thread only for types up to T_EV_ToggleVariable, so that other commands may lock and
   /// allocate.
   virtual void ReceiveEvent(Event& ev, EventProducer* from) = 0;
 };
@@ -46,7 +46,7 @@ class EventManager {
   void UnlistenEvent(EventListener* callme, EventProducer* from, EventType type);
 
   /// Delivers at once in this thread, which must hold no lock. Slow types are queued instead, and
-  /// so are commands (from T_EV_SetVariable on) that the audio thread sends. An event without
+  /// so are commands behind T_EV_ToggleVariable that the audio thread sends. An event without
   /// sender reaches every subscriber.
   void BroadcastEventNow(std::unique_ptr<Event> ev, EventProducer* source);
   /// Always queues for the dispatch thread, which delivers in this order. Allowed with locks held.

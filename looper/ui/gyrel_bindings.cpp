@@ -11,10 +11,13 @@
 
 namespace {
 
-/// For one input. They run inside one another, on the small stacks of the threads that bring input.
-constexpr int kMaxGoSubs = 32;
+/// Inside one another, on the small stacks of the threads that bring input: one that calls itself
+/// for the next place comes through a page of 32.
+constexpr int kMaxDepth = 40;
+/// For one input, which the audio thread may bring.
+constexpr int kMaxGoSubs = 4096;
 
-thread_local int gosub_depth = 0, gosubs = 0;
+thread_local int gosub_depth = 0, gosubs_left = 0;
 
 EventParameter FindParameter(const Event& event, std::string_view name) {
   for (int n = 0; n < event.GetNumParams(); ++n) {
@@ -38,6 +41,19 @@ std::vector<std::pair<std::string, std::string>> SplitItems(std::string_view tex
     }
   }
   return items;
+}
+
+bool IsSettable(const UserVariable* variable, const char* command) {
+  if (variable && !variable->IsSystemVariable()) return true;
+  if (!AudioPeriod::Here()) std::printf(" %s: Invalid variable!\n", command);
+  return false;
+}
+
+bool IsTooFar(const UserVariable& value, const SetVariableEvent& ev) {
+  if (!ev.maxjumpcheck) return false;
+  UserVariable jump = value.GetDelta(ev.value);
+  jump.RaisePrecision(ev.maxjump);
+  return jump > ev.maxjump;
 }
 
 }  // namespace
@@ -302,12 +318,13 @@ void InputMatrix::ReceiveEvent(Event& ev, EventProducer* from) {
 
 void InputMatrix::GoSub(GoSubEvent& ev) {
   if (IsDebug()) std::printf("CONFIG: GoSub(%d)\n", ev.sub);
-  if (gosub_depth == 0) gosubs = 0;
-  if (++gosubs > kMaxGoSubs) {
-    if (gosubs == kMaxGoSubs + 1 && !AudioPeriod::Here()) {
-      PrintWarning("CONFIG: WARNING: More than %d go-subs for one input, the rest is left out.\n",
-                   kMaxGoSubs);
-    }
+  if (gosub_depth == 0) gosubs_left = kMaxGoSubs;
+  if (gosubs_left == 0) return;
+  // One that calls itself twice each time would never come to its end.
+  gosubs_left = gosub_depth == kMaxDepth ? 0 : gosubs_left - 1;
+  if (gosubs_left == 0) {
+    if (!AudioPeriod::Here())
+      PrintWarning("CONFIG: WARNING: Too many go-subs for one input, the rest is left out.\n");
     return;
   }
   ++gosub_depth;
@@ -342,46 +359,36 @@ std::unique_ptr<Event> InputMatrix::Copy(const Event& source) {
 }
 
 void InputMatrix::SetVariable(const SetVariableEvent& ev) {
-  if (!ev.var || ev.var->IsSystemVariable()) {
-    std::puts(" SetVariableEvent: Invalid variable!");
-    return;
-  }
-  const std::lock_guard lock(commands_);
-  const std::string before = IsDebug() ? ev.var->GetText() : "";
-  if (ev.maxjumpcheck) {
-    UserVariable jump = ev.var->GetDelta(ev.value);
-    jump.RaisePrecision(ev.maxjump);
-    if (jump > ev.maxjump) {
-      if (IsDebug()) {
-        std::printf("CONFIG: SetVariable: '%s'[%s] -> [NOT SET- Max jump exceeded!]\n",
-                    ev.var->name.c_str(), before.c_str());
-      }
-      return;
-    }
-  }
-  ev.var->SetFrom(ev.value);
+  if (!IsSettable(ev.var, "SetVariableEvent")) return;
+  UserVariable before;
+  bool too_far;
+  do {
+    before = *ev.var;
+    too_far = IsTooFar(before, ev);
+  } while (!too_far && !ev.var->Replace(before, ev.value));
   if (IsDebug()) {
-    std::printf("CONFIG: SetVariable: '%s'[%s] -> %s\n", ev.var->name.c_str(), before.c_str(),
-                ev.var->GetText().c_str());
+    std::printf("CONFIG: SetVariable: '%s'[%s] -> %s\n", ev.var->name.c_str(),
+                before.GetText().c_str(),
+                too_far ? "[NOT SET- Max jump exceeded!]" : ev.var->GetText().c_str());
   }
 }
 
 void InputMatrix::ToggleVariable(const ToggleVariableEvent& ev) {
-  if (!ev.var || ev.var->IsSystemVariable()) {
-    std::puts(" ToggleVariableEvent: Invalid variable!");
-    return;
-  }
-  const std::lock_guard lock(commands_);
-  const auto value = static_cast<int32_t>(*ev.var);
-  const int32_t next = value >= ev.maxvalue ? 0 : value + 1;
-  ev.var->SetFrom(next);
+  if (!IsSettable(ev.var, "ToggleVariableEvent")) return;
+  UserVariable before;
+  int32_t value, next;
+  do {
+    before = *ev.var;
+    value = static_cast<int32_t>(before);
+    next = value >= ev.maxvalue ? 0 : value + 1;
+  } while (!ev.var->Replace(before, next));
   if (IsDebug()) {
     std::printf("CONFIG: ToggleVariable: '%s'[%d] -> %d\n", ev.var->name.c_str(), value, next);
   }
 }
 
 void InputMatrix::AdjustTranspose(int32_t adjust) {
-  const std::lock_guard lock(commands_);
+  const std::lock_guard lock(transposing_);
   // There are no notes further away.
   cfg_.transpose =
       static_cast<int32_t>(std::clamp<int64_t>(cfg_.transpose + int64_t{adjust}, -127, 127));

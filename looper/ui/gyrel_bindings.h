@@ -120,7 +120,7 @@ class InputMatrix : public EventProducer, public EventListener {
   std::list<UserVariable> vars_;  ///< the newest first: it hides older ones of its name
   std::array<BindingTable, T_EV_Last_Bindable> input_bind_;
   bool started_ = false;
-  std::mutex commands_;  ///< held while a command computes a new value from the old one
+  std::mutex transposing_;  ///< held while a new transposition is computed from the old one
 
   std::recursive_mutex hook_lock_;  ///< held while the hook runs
   std::atomic<EventHook*> ev_hook_ = nullptr;

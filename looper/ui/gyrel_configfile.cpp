@@ -156,6 +156,7 @@ void SetInputs(const std::string& kinds, ConfigFile& config) {
       std::printf("CONFIG: Input #%zu is %s\n", i + 1, inputs[i] ? "stereo" : "mono");
     }
   }
+  inputs.back() = config.settings.fsstereo && config.settings.IsStereoMaster();
   for (size_t i = 1; i <= inputs.size(); ++i) {
     for (const char* const value : {"_volume", "_record", "_peak"}) {
       config.im.AddEmptyVariable("SYSTEM_in_" + std::to_string(i) + value);
@@ -222,6 +223,7 @@ void ConfigureFluidSynth(const xmlNode& element, GyrConfig& settings) {
   } else if (const auto channel = GetNumber<int>(element, "channel")) {
     settings.fschannel = *channel;
   } else if (const auto stereo = GetNumber<int>(element, "stereo")) {
+    settings.fsstereo = *stereo != 0;
     if (settings.GetExtAudioIns() == 0) {
       PrintWarning(
           "*** INIT: WARNING: FluidSynth stereo can't be set before externalaudioinputs "

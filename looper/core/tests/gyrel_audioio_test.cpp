@@ -97,12 +97,26 @@ TEST_F(AudioIOTest, PulseSetsTheTempoOfTheTransport) {
     EXPECT_EQ(pulse->GetDownbeat() % 96000, phase);
   }
 
-  // Whoever moves the transport moves it to where the pulse is.
+  // A tap sets it to the beat, also while it stands.
   jack_transport_stop(other);
   ASSERT_TRUE(
       house::WaitFor([&] { return jack_transport_query(other, nullptr) == JackTransportStopped; }));
+  audio.RelocateTransport(0);
+  EXPECT_TRUE(house::WaitFor([&] { return GetPosition().frame == 0; }));
+
+  // Whoever moves the transport moves it to where the pulse is.
   jack_transport_locate(other, 5'000'000);
-  EXPECT_TRUE(house::WaitFor([&] { return GetPosition().frame < 96000; }));
+  const auto is_at_pulse = [&] { return GetPosition().frame > 0 && GetPosition().frame <= 96000; };
+  ASSERT_TRUE(house::WaitFor(is_at_pulse));
+
+  // Another program that takes it over there keeps its place.
+  const jack_nframes_t place = GetPosition().frame;
+  const auto leave = [](jack_transport_state_t, jack_nframes_t, jack_position_t*, int, void*) {};
+  jack_set_timebase_callback(other, 0, leave, nullptr);
+  jack_activate(other);
+  audio.RelocateTransport(0);
+  EXPECT_TRUE(house::WaitFor([&] { return !audio.timebase_master; }));
+  EXPECT_TRUE(house::WaitFor([&] { return GetPosition().frame == place; }));
 }
 
 }  // namespace

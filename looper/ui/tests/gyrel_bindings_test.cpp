@@ -159,11 +159,26 @@ TEST(BindingsTest, EndsEveryChain) {
   EXPECT_TRUE(sent.ends_with("tap-pulse | tap-pulse pulse=1"));
 }
 
+TEST(BindingsTest, ASubroutineReachesEveryPlace) {
+  std::string bindings = R"(
+      <binding input="key" output="go-sub" parameters="sub=1"/>
+      <binding input="go-sub" conditions="sub=2" output="tap-pulse" parameters="pulse=param1"/>
+      <binding input="go-sub")";
+  for (int i = 1; i <= 32; ++i) {
+    const std::string n = std::to_string(i);
+    bindings += " output" + n + "='go-sub' parameters" + n + "='sub=2 and param1=" + n + "'";
+  }
+  EXPECT_TRUE(Matrix(bindings + "/>").events.Send("key").ends_with("tap-pulse pulse=32"));
+}
+
 // In the audio thread, where nothing else is allowed, but keys must not wait for the heap either.
 TEST(BindingsTest, NeitherAllocatesNorWaits) {
   Matrix matrix(std::string(kVariables) + R"(
       <binding input="midiclock" output="go-sub" parameters="sub=1 and param1=whole*2"
-               output1="show-debug-info" parameters1="show=1"/>
+               output1="show-debug-info" parameters1="show=1"
+               output2="set-variable" parameters2="var=byte and value=byte+1"
+               output3="toggle-variable" parameters3="var=byte and maxvalue=110"
+               output4="set-variable" parameters4="var=byte and value=byte+1"/>
       <binding input="key" conditions="key=a and half=0>1" output="go-sub" parameters="sub=1"/>
       <binding input="go-sub" conditions="sub=1" output="trigger-loop"
                parameters="loopid=param1+whole and overdubfeedback=half"/>)");
@@ -177,6 +192,7 @@ TEST(BindingsTest, NeitherAllocatesNorWaits) {
     }
     EXPECT_EQ(AudioPeriodFaults(), 0) << input;
   }
+  EXPECT_EQ(matrix.Value("byte"), "103");
 }
 
 struct Typing : EventHook {

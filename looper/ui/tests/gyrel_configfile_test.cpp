@@ -77,6 +77,7 @@ TEST_F(ConfigFileTest, SaysWhatItCannotRead) {
   home_.write(".gyrel/.gyrel.rc", "<other version='0.5.5'/>");
   EXPECT_THAT(Parse(), HasSubstr("bad XML root name"));
   home_.write(".gyrel/.gyrel.rc", "<gyrelle version='0.5.5'>");
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a thread may hold the heap's lock
   EXPECT_EXIT(config_.Parse(), testing::ExitedWithCode(1), "");
 }
 
@@ -114,7 +115,7 @@ TEST_F(ConfigFileTest, ReadsTheGeneralSettings) {
   EXPECT_EQ(settings.streamoutformat, codec::UNKNOWN);
   EXPECT_EQ(settings.vorbis_encode_quality, 0.5f);
   EXPECT_THAT(settings.msouts, ElementsAre(0, 2));
-  EXPECT_THAT(settings.ms_inputs, ElementsAre(false, true, false, false));
+  EXPECT_THAT(settings.ms_inputs, ElementsAre(false, true, false, true));
   EXPECT_EQ(settings.fsparam.size(), 2u);
   EXPECT_THAT(settings.fsfont, ElementsAre(OwnFile("share/gyrel/a.sf2"), "/b.sf2"));
   ASSERT_EQ(config_.screen.help.size(), 2u);
@@ -127,6 +128,23 @@ TEST_F(ConfigFileTest, ReadsTheGeneralSettings) {
         "CONFIG: Set 2 MIDI sync outputs: 1 3 \n", "CONFIG: Invalid stream output format: mp3\n",
         "I don't understand input #3 = x\n", "FluidSynth stereo can't be set before"}) {
     EXPECT_THAT(output, HasSubstr(text));
+  }
+}
+
+TEST_F(ConfigFileTest, SynthesizerIsStereoWhenAnotherInputIs) {
+  const std::pair<const char*, bool> cases[] = {
+      {"<var externalaudioinputs='MS'/>", true},
+      {"<var externalaudioinputs='MM'/>", false},
+      {"<var externalaudioinputs='MS'/><fluidsynth stereo='0'/>", false},
+      {"<fluidsynth stereo='0'/><var externalaudioinputs='MS'/>", false},
+      {"<var externalaudioinputs='MM'/><fluidsynth stereo='1'/>", true},
+      {"<fluidsynth stereo='1'/>", false},
+  };
+  for (const auto& [settings, is_stereo] : cases) {
+    config_.settings.fsstereo = true;
+    config_.settings.ms_inputs = {false};
+    Parse("<general>" + std::string(settings) + "</general>");
+    EXPECT_EQ(config_.settings.ms_inputs.back(), is_stereo) << settings;
   }
 }
 
