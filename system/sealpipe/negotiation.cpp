@@ -1,5 +1,6 @@
 #include "system/sealpipe/negotiation.h"
 
+#include <strings.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,6 +15,11 @@
 namespace {
 
 constexpr char TEXT[] = "%[^\n]";
+constexpr char EHLO[] = "%*1[Ee]%*1[Hh]%*1[Ll]%*1[Oo] %[^\n]";
+
+/// Seconds in which a client that speaks TLS at once has begun, even when its first packet was
+/// lost. All others are held up for as long.
+constexpr double HELLO_TIME = 0.5;
 
 /// Waits before a byte is sent or read. False after an error or a time-out, which is logged.
 bool await(int descriptor, short events, const char* caller) {
@@ -25,8 +31,9 @@ bool await(int descriptor, short events, const char* caller) {
 
 bool read_text(int descriptor, char* line) { return fdscanf(descriptor, TEXT, line) > 0; }
 
+/// Capital or small letters mean the same.
 bool begins(const char* line, std::string_view text) {
-  return std::string_view(line).starts_with(text);
+  return strncasecmp(line, text.data(), text.size()) == 0;
 }
 
 /// For the last word of a dialogue: logs `complaint` unless `ok`.
@@ -53,7 +60,7 @@ bool smtp_client(const Connection& c) {
 }
 
 bool smtp_server(const Connection& c) {
-  const int speaks = wait_ready(c.local_in, POLLIN, 0);
+  const int speaks = wait_ready(c.local_in, POLLIN, HELLO_TIME);
   if (speaks < 0) log_errno("RFC2487 (select)");
   if (speaks > 0) {
     write_log(LOG_DEBUG, "RFC 2487 not detected");
@@ -65,7 +72,7 @@ bool smtp_server(const Connection& c) {
     if (!demand(fdscanf(c.remote, "220%[^\n]", line) == 1, "Unknown server welcome")) return false;
     if (fdprintf(c.local_out, "220%s + sealpipe", line) < 0) return false;
   } while (begins(line, "-"));
-  if (!demand(fdscanf(c.local_in, "EHLO %[^\n]", line) == 1, "Unknown client EHLO")) return false;
+  if (!demand(fdscanf(c.local_in, EHLO, line) == 1, "Unknown client EHLO")) return false;
   if (fdprintf(c.local_out, "250-%s Welcome", line) < 0) return false;
   if (fdprintf(c.local_out, "250 STARTTLS") < 0) return false;
   if (!read_text(c.local_in, line)) return false;

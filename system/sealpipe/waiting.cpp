@@ -50,13 +50,13 @@ void take_signals() {
   }
 }
 
-int wait_ready(std::span<pollfd> descriptors, int seconds) {
+int wait_ready(std::span<pollfd> descriptors, double seconds) {
   std::array<pollfd, 5> all;
   const size_t count = descriptors.size();
   for (;;) {
     std::copy(descriptors.begin(), descriptors.end(), all.begin());
     all[count] = {settings.listen ? -1 : signal_pipe(), POLLIN, 0};
-    const int ready = poll(all.data(), count + 1, seconds * 1000);
+    const int ready = poll(all.data(), count + 1, static_cast<int>(seconds * 1000));
     if (ready < 0 && errno == EINTR) continue;
     if (ready > 0 && all[count].revents) {
       take_signals();
@@ -67,7 +67,7 @@ int wait_ready(std::span<pollfd> descriptors, int seconds) {
   }
 }
 
-int wait_ready(int descriptor, short events, int seconds) {
+int wait_ready(int descriptor, short events, double seconds) {
   pollfd wanted = {descriptor, events, 0};
   return wait_ready({&wanted, 1}, seconds);
 }

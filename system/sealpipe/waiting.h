@@ -20,7 +20,7 @@ void take_signals();
 
 /// Like poll(), but in seconds and not interrupted. In inetd mode, where nobody else looks, it also
 /// takes signals. At most four descriptors.
-int wait_ready(std::span<pollfd> descriptors, int seconds);
+int wait_ready(std::span<pollfd> descriptors, double seconds);
 
 /// The same for one descriptor.
-int wait_ready(int descriptor, short events, int seconds);
+int wait_ready(int descriptor, short events, double seconds);

@@ -196,8 +196,8 @@ TEST(Sealpipe, OpensProtocols) {
        "Remote server is not RFC 2487 compliant"},
       {"-n smtp",
        {"remote: 220-one", "local< 220-one + sealpipe", "remote: 220 two",
-        "local< 220 two + sealpipe", "local: EHLO me", "local< 250-me Welcome",
-        "local< 250 STARTTLS", "local: STARTTLS", "local< 220 Go ahead"},
+        "local< 220 two + sealpipe", "local: ehlo me", "local< 250-me Welcome",
+        "local< 250 STARTTLS", "local: starttls", "local< 220 Go ahead"},
        tls},
       {"-n smtp", {"remote: 421 busy"}, "Unknown server welcome"},
       {"-n smtp", {"remote: 220 x", "local< 220 x + sealpipe", "local: HELO me"}, "client EHLO"},
@@ -208,8 +208,8 @@ TEST(Sealpipe, OpensProtocols) {
       {"-c -n pop3", {"remote: -ERR"}, "Unknown server welcome"},
       {"-c -n pop3", {"remote: +OK hi", "remote< STLS", "remote: -ERR"}, "does not support TLS"},
       {"-n pop3",
-       {"remote: +OK hi", "local< +OK hi + sealpipe", "local: CAPA",
-        "local< -ERR Sealpipe does not support capabilities", "local: STLS",
+       {"remote: +OK hi", "local< +OK hi + sealpipe", "local: capa",
+        "local< -ERR Sealpipe does not support capabilities", "local: stls",
         "local< +OK Sealpipe starts TLS negotiation"},
        tls},
       {"-n pop3", {"remote: +OK hi", "local: USER me"}, "Client does not want TLS"},
@@ -280,6 +280,17 @@ TEST(Sealpipe, LeavesClientsThatSpeakTlsAtOnceAlone) {
   EXPECT_EQ(tunnel.program.End(SIGTERM), 3);
   EXPECT_TRUE(tunnel.program.Says("Received signal 15; terminating"));
   EXPECT_TRUE(tunnel.Blocks());
+
+  // Most begin a moment after they have connected. On a busy machine some of these are too late.
+  const Tunnel daemon("-n smtp -r " + At(port));
+  for (int i = 1; i <= 10; ++i) {
+    const int client = Dial(daemon.port);
+    EXPECT_TRUE(house::WaitFor([&] { return daemon.Count("Negotiations for smtp") == i; }));
+    Send(client, "\x16\x03\x01");
+    EXPECT_TRUE(house::WaitFor([&] { return daemon.Count("RFC 2487 ") == i; }));
+    close(client);
+  }
+  EXPECT_GT(daemon.Count("RFC 2487 not detected"), 0);
   close(listener);
 }
 
@@ -453,10 +464,14 @@ TEST(Sealpipe, TurnsSurplusClientsAway) {
 TEST(Sealpipe, SurvivesStrangePeers) {
   const int port = NewPort(), listener = Listen(port);
   const Tunnel server("-n smtp -r " + At(port)), client("-c -n smtp -r " + At(port));
+  std::pair<int, int> peers[60];
+  for (int i = 0; i < 60; ++i)
+    peers[i] = {Dial(i % 2 ? server.port : client.port), accept(listener, nullptr, nullptr)};
+  // What comes earlier is taken for TLS.
+  EXPECT_TRUE(house::WaitFor([&] { return server.Count("RFC 2487 detected") == 30; }));
   std::mt19937 random(1);
   for (int i = 0; i < 60; ++i) {
-    const int local = Dial(i % 2 ? server.port : client.port);
-    const int remote = accept(listener, nullptr, nullptr);
+    const auto [local, remote] = peers[i];
     for (const int peer : {remote, local, remote}) {
       constexpr const char* BEGINNINGS[] = {"220 ",  "220-",     "250 ",         "250-",
                                             "EHLO ", "STARTTLS", "\x16\x03\x01", ""};
