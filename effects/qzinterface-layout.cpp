@@ -32,13 +32,21 @@ class NameField : public QLineEdit {
   using QLineEdit::QLineEdit;
 
  protected:
+  void dragEnterEvent(QDragEnterEvent* event) override { dragMoveEvent(event); }
+  void dragMoveEvent(QDragMoveEvent* event) override {
+    if (File(*event).isEmpty()) return QLineEdit::dragMoveEvent(event);
+    event->acceptProposedAction();  // also without text beside it
+  }
   void dropEvent(QDropEvent* event) override {
-    const QString file = event->mimeData()->urls().value(0).toLocalFile();
+    const QString file = File(*event);
     if (file.isEmpty()) return QLineEdit::dropEvent(event);
-    QDragLeaveEvent leave;  // takes away the mark where text would go
-    dragLeaveEvent(&leave);
     setText(file);
     event->acceptProposedAction();
+  }
+
+ private:
+  static QString File(const QDropEvent& event) {
+    return event.mimeData()->urls().value(0).toLocalFile();
   }
 };
 

@@ -110,11 +110,12 @@ TEST_F(Window, SendsAFileThroughTheChosenEffect) {
 TEST_F(Window, ADroppedFileTakesThePlaceOfTheName) {
   QMimeData file;
   file.setUrls({QUrl::fromLocalFile("/takes/schön 1.wav")});
-  file.setText(file.text());  // as file managers do
   QDragEnterEvent enter({5, 5}, Qt::CopyAction, &file, Qt::LeftButton, Qt::NoModifier);
   QDropEvent drop({5, 5}, Qt::CopyAction, &file, Qt::LeftButton, Qt::NoModifier);
-  for (QEvent* event : std::initializer_list<QEvent*>{&enter, &drop})
+  for (QEvent* event : std::initializer_list<QEvent*>{&enter, &drop}) {
     QCoreApplication::sendEvent(window_.findChild<QLineEdit*>("inputrow_name"), event);
+    EXPECT_TRUE(event->isAccepted());
+  }
   EXPECT_EQ(window_.input_name(), "/takes/schön 1.wav");
 }
 

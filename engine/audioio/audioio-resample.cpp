@@ -66,7 +66,7 @@ void AUDIO_IO_RESAMPLE::open() {
     throw SETUP_ERROR(SETUP_ERROR::io_mode,
                       "AUDIOIO-RESAMPLE: 'io_write' and 'io_readwrite' modes are not supported.");
   check_child("AUDIOIO-RESAMPLE: ");
-  if (get_parameter(2) == "auto") {
+  if (const std::string rate = get_parameter(2); rate == "auto" || rate == "0") {
     pre_child_open();
     child()->open();
     child_rate_ = child()->samples_per_second();

@@ -8,8 +8,8 @@
 #include "audioio/audioio-parameter-proxy.h"
 
 /// Delivers an input of another sample rate at the chain setup's rate: resample,22050,take1.wav,
-/// or with "auto" at the rate that the child tells. The keywords "resample-hq" and "resample-lq"
-/// choose the quality.
+/// or with "auto" or 0 at the rate that the child tells. The keywords "resample-hq" and
+/// "resample-lq" choose the quality.
 class AUDIO_IO_RESAMPLE : public AUDIO_OBJECT<AUDIO_IO_RESAMPLE, AUDIO_IO_PARAMETER_PROXY> {
  public:
   explicit AUDIO_IO_RESAMPLE(AUDIO_OBJECT_FACTORY factory);

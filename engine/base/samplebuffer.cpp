@@ -338,6 +338,11 @@ void SAMPLE_BUFFER::prepare_resampling(int from_rate, int to_rate) {
     impl_repp->resample_memory.resize(channel_count_rep);
 }
 
+void SAMPLE_BUFFER::restart_resampling() {
+  for (auto& converter : impl_repp->src_state_rep) src_reset(converter.get());
+  std::ranges::fill(impl_repp->resample_memory, 0.0f);
+}
+
 /// Sets the length that resampling gives and answers the old one.
 int SAMPLE_BUFFER::begin_resampling(int from_rate, int to_rate) {
   const bool prepared = impl_repp->old_buffer_repp &&

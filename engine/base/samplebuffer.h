@@ -84,6 +84,8 @@ class SAMPLE_BUFFER {
   void resample_with_interpolation(int from_rate, int to_rate);
   /// Interpolates each buffer for itself.
   void resample_without_memory(int from_rate, int to_rate);
+  /// The next call begins a new stream.
+  void restart_resampling();
 
  private:
   struct IMPL;

@@ -55,6 +55,9 @@ class CHAIN_OPERATOR : public OPERATOR {
   /// Processes the bound buffer (engine thread).
   virtual void process() = 0;
 
+  /// The song begins anew, and all that counts from its start. What still sounds fades away.
+  virtual void restart() {}
+
   /// Text for the listing of operators.
   virtual std::string status() { return {}; }
 

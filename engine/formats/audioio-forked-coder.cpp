@@ -49,7 +49,8 @@ void AUDIO_IO_FORKED_CODER::examine_output() const {
 }
 
 /// Encodes a moment of silence into a file of its own: some encoders empty the old take before they
-/// refuse its format. Without memory for that file, the take itself has to show it.
+/// refuse its format. That file exists when the take does, since others refuse any that exists.
+/// Without memory for it, the take itself has to show it.
 void AUDIO_IO_FORKED_CODER::try_encoder() {
   const std::string ending = std::filesystem::path(file_name()).extension();
   std::string file = "/dev/shm/volmira-XXXXXX" + ending;
@@ -58,6 +59,8 @@ void AUDIO_IO_FORKED_CODER::try_encoder() {
   constexpr off_t kRoom = 1 << 20;
   const bool has_room = posix_fallocate(descriptor, 0, kRoom) == 0 && ftruncate(descriptor, 0) == 0;
   ::close(descriptor);
+  std::error_code ignored;
+  if (!std::filesystem::exists(file_name(), ignored)) unlink(file.c_str());
   if (has_room) {
     start_coder(file);
     constexpr size_t kFrames = 1024;
@@ -66,9 +69,9 @@ void AUDIO_IO_FORKED_CODER::try_encoder() {
   }
   unlink(file.c_str());
   if (const std::string error = stream_.take_error(); !error.empty())
-    throw SETUP_ERROR(SETUP_ERROR::sample_format, std::string(kind_.error_prefix) +
-                                                      "Can't open file " + file_name() +
-                                                      " for writing: " + error + ".");
+    throw SETUP_ERROR(SETUP_ERROR::sample_format,
+                      std::string(kind_.error_prefix) + "Can't open file " + file_name() +
+                          " for writing: " + hxu_replace_all(error, file, file_name()) + ".");
 }
 
 void AUDIO_IO_FORKED_CODER::open() {

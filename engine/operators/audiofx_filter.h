@@ -11,9 +11,10 @@
 /// on where it stopped; new channels start from silence.
 class EFFECT_FILTER : public EFFECT_BASE {
  protected:
-  /// A frequency as a part of the sample rate, held to what gives stable coefficients.
+  /// A frequency as a part of the sample rate, held to what gives stable coefficients. Up to 0.1
+  /// Hz, where sliders end, it is a few Hz: a filter would hold its last sample for ever.
   double relative(float frequency) const {
-    return std::max(1e-4, std::min(double{frequency} / samples_per_second(), 0.4999));
+    return frequency > 0.1f ? std::min(double{frequency} / samples_per_second(), 0.4999) : 1e-4;
   }
 };
 

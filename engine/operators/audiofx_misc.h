@@ -37,6 +37,7 @@ class EFFECT_PITCH_SHIFT : public PARAMETERS<EFFECT_PITCH_SHIFT, EFFECT_BASE> {
   void init(SAMPLE_BUFFER* sbuf) override;
   void release() override { sbuf_repp = nullptr; }
   void process() override;
+  void restart() override { resampled_.restart_resampling(); }
   long output_samples(long input_samples) const override;
 
  private:

@@ -32,6 +32,7 @@ class TIME_CROP_GATE : public PARAMETERS<TIME_CROP_GATE, GATE_BASE>, public VMR_
   static std::span<const PARAMETER<TIME_CROP_GATE>> parameters();
 
   std::string name() const override { return "Time crop gate"; }
+  void restart() override { elapsed_ = 0; }
 
  protected:
   void analyze_buffer(SAMPLE_BUFFER* sbuf) override;
@@ -45,8 +46,8 @@ class TIME_CROP_GATE : public PARAMETERS<TIME_CROP_GATE, GATE_BASE>, public VMR_
   float open_at_ = 0, duration_ = 0;
 };
 
-/// Opens when the level rises above one threshold and closes for good when it then falls below
-/// another.
+/// Opens when the level rises above one threshold, and closes when it then falls below another,
+/// until the song begins anew.
 class THRESHOLD_GATE : public PARAMETERS<THRESHOLD_GATE, GATE_BASE> {
  public:
   explicit THRESHOLD_GATE(float open_level = 0, float close_level = 0, bool rms = false) {
@@ -55,6 +56,10 @@ class THRESHOLD_GATE : public PARAMETERS<THRESHOLD_GATE, GATE_BASE> {
   static std::span<const PARAMETER<THRESHOLD_GATE>> parameters();
 
   std::string name() const override { return "Threshold gate"; }
+  void restart() override {
+    opened_ = closed_ = false;
+    set_open(false);
+  }
 
  protected:
   void analyze_buffer(SAMPLE_BUFFER* sbuf) override;

@@ -250,6 +250,10 @@ void PRESET::process() {
   for (auto& buffer : buffers_) bound_buffer_->add_buffer_weighted(*buffer, count);
 }
 
+void PRESET::restart() {
+  for (auto& chain : chains_) chain->seek_to_beginning();
+}
+
 int PRESET::output_channels(int input_channels) const {
   int channels = input_channels;
   if (!chains_.empty())

@@ -307,6 +307,8 @@ void CHAIN::disconnect_buffer() {
 void CHAIN::seek_position() {
   Log(VMR_LOGGER::OBJECTS, "seek position, to pos ", position_in_seconds_ceiling(), ".");
   seek_controllers(position_in_samples());
+  if (position_in_samples() > 0) return;
+  for (auto& chainop : chainops_rep) chainop->restart();
 }
 
 void CHAIN::seek_controllers(int64_t position) {

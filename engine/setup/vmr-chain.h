@@ -109,7 +109,7 @@ class CHAIN : public VMR_AUDIO_POSITION {
   /// Forgets the buffer.
   void disconnect_buffer();
 
-  /// Moves the controllers to the chain's position.
+  /// Moves the controllers to the chain's position. At the beginning the operators restart.
   void seek_position() override;
   /// Moves them without the chain. Logs nothing, so that it may be called within a period.
   void seek_controllers(int64_t position);

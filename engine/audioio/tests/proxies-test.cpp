@@ -138,6 +138,7 @@ TEST(Resample, DeliversTheSameSoundInFullBlocks) {
                         Case{"resample-hq", "48000", "s.mem", 48000, 44100, 0.001F},
                         Case{"resample", "44100", "s.mem", 44100, 48000, 0.001F},
                         Case{"resample", "auto", "s.header", 22050, 48000, 0.001F},
+                        Case{"resample", "0", "s.header", 22050, 48000, 0.001F},
                         Case{"resample-lq", "22050", "s.mem", 22050, 44100, 0.07F},
                         Case{"resample-lq", "44100", "s.mem", 44100, 48000, 0.07F}}) {
     SCOPED_TRACE(std::string(c.keyword) + " " + c.rate + " to " + std::to_string(c.to));
@@ -191,7 +192,7 @@ TEST(Resample, SizesTheChildsBlocksInSinglePrecision) {
 TEST(Resample, RefusesOutputsAndBadRates) {
   EXPECT_EQ(OpenError(*Make<AUDIO_IO_RESAMPLE>({"resample", "auto", "s.mem"}, AUDIO_IO::io_write)),
             AUDIO_IO::SETUP_ERROR::io_mode);
-  for (const char* rate : {"-44100", "0", "abc"})
+  for (const char* rate : {"-44100", "abc"})
     EXPECT_EQ(OpenError(*Make<AUDIO_IO_RESAMPLE>({"resample", rate, "s.mem"})),
               AUDIO_IO::SETUP_ERROR::sample_rate);
 }

@@ -497,6 +497,20 @@ TEST_F(InstalledCoders, AFormatThatTheEncoderRefusesLeavesTheOldTake) {
   test(Make<AAC_FORKED_INTERFACE>("", kWrite, format), "a.m4a");
 }
 
+TEST_F(InstalledCoders, AnEncoderMayRefuseFilesThatExist) {
+  FLAC_FORKED_INTERFACE::set_flac_output_cmd(
+      "flac -s -o %f --force-raw-format --channels=%c --bps=%b --sample-rate=%s --sign=%I "
+      "--endian=%E -");
+  const auto flac = Make<FLAC_FORKED_INTERFACE>(directory_.path("a.flac"), kWrite);
+  flac->open();
+  Write(*flac, Sine(2, 44100, 441));
+  flac->close();
+  EXPECT_EQ(flac->take_error(), "");
+  const std::string take = directory_.read("a.flac");
+  EXPECT_THAT(OpenError(*flac), HasSubstr("already exists"));
+  EXPECT_EQ(directory_.read("a.flac"), take);
+}
+
 TEST_F(InstalledCoders, TakesOfUnusualFormatsAndNamesAreHeard) {
   const auto test = [&](auto writer, auto reader) {
     writer->open();

@@ -87,6 +87,10 @@ TEST(Filters, HaveTheResponseOfTheirFormula) {
        New<EFFECT_BANDPASS>,
        {2000, 500},
        [&](double f) { return 1 / std::hypot(1, band(f, 2000, 500)); }},
+      {"bandpass, narrow",
+       New<EFFECT_BANDPASS>,
+       {1000, 2},
+       [&](double f) { return 1 / std::hypot(1, band(f, 1000, 2)); }},
       {"bandreject",
        New<EFFECT_BANDREJECT>,
        {2000, 0},
@@ -136,7 +140,7 @@ TEST(Filters, HaveTheResponseOfTheirFormula) {
        [](double f) { return std::pow(std::abs(0.25 / (1.0 - 0.75 * Delayed(f, 1))), 3); }},
   };
   for (const auto& [title, make, parameters, gain] : cases) {
-    const std::vector<float> response = ImpulseResponse(make, parameters, 20000);
+    const std::vector<float> response = ImpulseResponse(make, parameters, 100000);
     for (const double f : {50, 700, 1000, 1990, 2100, 3000, 9000, 20000})
       EXPECT_NEAR(Gain(response, f), gain(f), 1e-4 + 1e-3 * gain(f)) << title << " at " << f;
   }
@@ -273,14 +277,18 @@ TEST(Filters, GoOnWhereTheyStopped) {
   }
 }
 
+/// Also at 0, where sliders end.
 TEST(Filters, EndInSilence) {
   for (const MAKE& make : {MAKE(New<EFFECT_LOWPASS>), MAKE(New<EFFECT_RESONANT_BANDPASS>),
                            MAKE(New<EFFECT_RESONANT_LOWPASS>), MAKE(New<EFFECT_RESONATOR>)}) {
     const float second = make()->get_parameter(2);  // width or resonance
-    CHAIN_OF_ONE chain(make(), kRate, {1000, second, 1});
-    chain.Feed(1, 100);
-    chain.Feed(0, kRate);
-    EXPECT_THAT(chain.Feed(0, 100), Each(0)) << chain.effect().name();
+    for (const auto& [frequency, seconds] : {std::pair(1000, 1), std::pair(0, 10)}) {
+      CHAIN_OF_ONE chain(make(), kRate, {1000, second, 1});
+      chain.Feed(1, 100);
+      chain.effect().set_parameter(1, frequency);
+      chain.Feed(0, seconds * kRate);
+      EXPECT_THAT(chain.Feed(0, 100), Each(0)) << chain.effect().name() << " at " << frequency;
+    }
   }
 }
 

@@ -93,7 +93,7 @@ TEST(Chain, AllocatesNothingWhileControllersMoveItsOperators) {
   }
 }
 
-TEST(Chain, AGateStaysOpenWhenAnOperatorIsAddedBesideIt) {
+TEST(Chain, AGateStaysOpenThroughEditsAndSeeks) {
   CHAIN chain;
   chain.set_samples_per_second(1000);
   chain.add_chain_operator(VMR_OBJECT_FACTORY::create_chain_operator("-gc:0.5,0"));
@@ -109,6 +109,38 @@ TEST(Chain, AGateStaysOpenWhenAnOperatorIsAddedBesideIt) {
   chain.add_chain_operator(Amplifier());
   chain.init();
   EXPECT_EQ(process(), 100);
+  chain.disconnect_buffer();  // many edits take the chain setup away from its engine
+  chain.init(&buffer, 1, 1);
+  EXPECT_EQ(process(), 100);
+  chain.seek_position_in_samples(100);
+  EXPECT_EQ(process(), 100);
+}
+
+/// Here within presets, which hand it on.
+TEST(Chain, ANewRunFromTheBeginningGivesTheSame) {
+  for (const char* chainop : {"-gc:0.5,0.5", "-ge:30,20", "-ei:100"}) {
+    CHAIN chain;
+    chain.set_samples_per_second(1000);
+    chain.add_chain_operator(std::make_unique<PRESET>(chainop));
+    const auto run = [&] {
+      SAMPLE_BUFFER buffer(100, 1);
+      chain.seek_to_beginning();
+      chain.init(&buffer, 1, 1);
+      std::vector<float> heard;
+      for (int period = 0; period < 20; ++period) {
+        buffer.set_length_in_samples(100);
+        std::fill_n(buffer.buffer[0].get(), 100, 0.05f * period);
+        chain.process();
+        const float* const samples = buffer.buffer[0].get();
+        heard.insert(heard.end(), samples, samples + buffer.length_in_samples());
+      }
+      chain.disconnect_buffer();
+      return heard;
+    };
+    const std::vector<float> first = run();
+    EXPECT_FALSE(first.empty());
+    EXPECT_EQ(run(), first) << chainop;
+  }
 }
 
 TEST(Chain, MutesAndBypassesWhileItsControllersGoOn) {
