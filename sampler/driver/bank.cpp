@@ -271,8 +271,9 @@ void read_sample(int id, const Texts& texts, int rate) {
     const auto text = texts.find(name);
     return text == texts.end() ? otherwise : Integer::read(text->second).value_or(otherwise);
   };
-  const PatchPoints points = {point("sample_start", 0), point("sample_stop", INT_MAX),
-                              point("loop_start", 0), point("loop_stop", INT_MAX)};
+  const int start = point("sample_start", 0), stop = point("sample_stop", INT_MAX);
+  const PatchPoints points = {start, stop < start ? INT_MAX : stop, point("loop_start", 0),
+                              point("loop_stop", INT_MAX)};
   patch_sample_load_later(id, find_file(file->second), points, rate);
 }
 

@@ -256,27 +256,44 @@ int play(const Patch& patch, Voice& voice, int v, int frames, const Steps& steps
   const int first = loops ? settings.loop_start : settings.sample_start;
   // The two may be changing, one after the other.
   const int last = std::max<int>(first, loops ? settings.loop_stop : settings.sample_stop);
+  const float* const sample = patch.sample.frames();
 
   for (int done = 0; done < frames;) {
     const bool forward = voice.dir > 0;
-    const int room = forward ? last - voice.pos : voice.pos - first;
-    const uint64_t end = static_cast<uint64_t>(std::max(room, 0)) << 32 | UINT32_MAX;
     // A voice whose end was moved behind it plays one more frame.
-    const int to = room < 0 ? done + 1 : frames;
-    const float* const start = patch.sample.frames() + 2 * voice.pos;
+    const int room = std::max(forward ? last - voice.pos : voice.pos - first, 0);
+    // Where it goes on so many frames behind its end.
+    const auto behind = [=](int64_t count) {
+      const int beyond = static_cast<int>(count % (last - first + 1));
+      return forward == pingpong ? last - beyond : first + beyond;
+    };
+    const float* start = sample + 2 * voice.pos;
+    std::array<float, 8> neighbours;
+    if (room < 2) {
+      // Behind its end comes what it plays next, or silence, and not what follows in the sample.
+      neighbours = {};
+      float* const here = &neighbours[forward ? 2 : 4];
+      for (int i = -1; i <= (loops ? 2 : room); ++i) {
+        const float* const from =
+            i <= room ? start + 2 * voice.dir * i : sample + 2 * behind(i - room - 1);
+        std::copy_n(from, 2, here + 2 * voice.dir * i);
+      }
+      start = here;
+    }
+
+    const uint64_t end = static_cast<uint64_t>(std::max(room - 2, 0)) << 32 | UINT32_MAX;
     uint64_t way = voice.frac;
-    done = forward ? interpolate<1>(start, way, end, steps, v, done, to)
-                   : interpolate<-1>(start, way, end, steps, v, done, to);
+    done = forward ? interpolate<1>(start, way, end, steps, v, done, frames)
+                   : interpolate<-1>(start, way, end, steps, v, done, frames);
     voice.frac = static_cast<uint32_t>(way);
     const auto moved = static_cast<int64_t>(way >> 32);
-    if (room >= 0 && way <= end) {
+    if (moved <= room) {
       voice.pos += voice.dir * static_cast<int>(moved);
       continue;
     }
     if (!loops) return done;
     // What it went too far counts, or short loops would be out of tune.
-    const int beyond = room < 0 ? 0 : static_cast<int>((moved - room - 1) % (last - first + 1));
-    voice.pos = forward == pingpong ? last - beyond : first + beyond;
+    voice.pos = behind(moved - room - 1);
     if (pingpong) voice.dir = -voice.dir;
   }
   return block.frames + 1;

@@ -157,9 +157,8 @@ int fill(Sample& sample, Sound& sound, int rate, const Wanted& wanted) {
   resize(buffer, 2 * (count + 2 * SAMPLE_MARGIN),
          "Couldn't malloc( ) output buffer, unable to convert to stereo");
   for (int64_t i = 0; i < count + 2 * SAMPLE_MARGIN; ++i) {
-    const int64_t frame = i - SAMPLE_MARGIN;
-    const float* const from =
-        &sound.values[frame < 0 || frame >= count ? 0 : frame * sound.channels];
+    const int64_t frame = std::clamp<int64_t>(i - SAMPLE_MARGIN, 0, count - 1);
+    const float* const from = &sound.values[frame * sound.channels];
     buffer[2 * i] = from[0];
     buffer[2 * i + 1] = from[sound.channels - 1];
   }

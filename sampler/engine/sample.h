@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-/// Frames on either side of a sample that repeat its first one, so that interpolation reads the
-/// neighbours of every frame, in both directions, without asking where the sample ends.
+/// Frames on either side of a sample that repeat its first or last one, so that interpolation reads
+/// the neighbours of every frame, in both directions, without asking where the sample ends.
 constexpr int SAMPLE_MARGIN = 2;
 
 /// Interleaved stereo; every value is finite. `Sample{}` is the empty one, and a sample that is no

@@ -25,6 +25,10 @@ void follow(GtkWidget* widget, Handler handler);
 
 bool is_active(GtkWidget* toggle_button);
 
+/// How long a double click may take, in milliseconds. GTK itself sees none whose first half brings
+/// up what gets the second.
+constexpr unsigned DOUBLE_CLICK = 500;
+
 /// For a call that takes its time and calls back every few milliseconds: until it returns, all
 /// windows go on following the engine, but take no input. The window shows that it is busy.
 void run_long(GtkWidget* window, const std::function<void(const Handler& meanwhile)>& call);

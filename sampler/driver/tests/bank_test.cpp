@@ -198,6 +198,8 @@ TEST_F(BankTest, StrangeValuesLeaveTheDefaults) {
       {"<pitch_lfo_shape>Saw</pitch_lfo_shape>", "<pitch_lfo_shape>sine<"},
       {"<file>/dev/stdin</file>", "<file>/dev/stdin<"},
       {"<more><note>1</note></more><!-- -->", "<name>Loading...<"},
+      {"<file>" + Ramp("a") + "</file><sample_start>5</sample_start><sample_stop>1</sample_stop>",
+       "<sample_stop>999<"},
   };
   for (const auto& [element, saved] : cases) {
     ReadPatch(element);

@@ -66,13 +66,16 @@ class PlainPatch {
     return value * Sensitivity(voice, type);
   }
 
-  float Interpolated(const Voice& voice, int side) const {
-    float sum = 0;
-    for (int i = 0; i < 4; ++i) {
-      const int frame = voice.pos + voice.dir * (i - 1);
-      const bool is_inside = frame >= 0 && frame < sample_.count;
-      sum +=
-          cubic_weights[voice.frac >> 24][i] * sample_.frames()[2 * (is_inside ? frame : 0) + side];
+  float Interpolated(Voice voice, int side) const {
+    const auto& weights = cubic_weights[voice.frac >> 24];
+    const auto heard = [&](int frame) {
+      return sample_.frames()[2 * std::clamp(frame, 0, sample_.count - 1) + side];
+    };
+    float sum = weights[0] * heard(voice.pos - voice.dir);
+    for (int i = 1; i < 4; ++i) {
+      sum += weights[i] * heard(voice.pos);
+      voice.pos += voice.dir;
+      if (!GoOn(voice)) break;
     }
     return sum;
   }
@@ -101,7 +104,11 @@ class PlainPatch {
     const uint64_t way = voice.frac + static_cast<uint64_t>((speed - whole) * 4294967295.0);
     voice.frac = static_cast<uint32_t>(way);
     voice.pos += voice.dir * (whole + static_cast<int>(way >> 32));
+    return GoOn(voice);
+  }
 
+  /// Jumps or turns behind the end of a loop. Answers whether there is more to play.
+  bool GoOn(Voice& voice) const {
     const int mode = settings_.play_mode;
     const bool forward = voice.dir > 0;
     if (!(mode & PATCH_PLAY_LOOP)) {

@@ -33,7 +33,7 @@ TEST_F(SampleTest, KeepsTheFramesOfAFileAtItsRate) {
   ASSERT_EQ(sample_.count, 3);
   // With two frames more on either side.
   EXPECT_THAT(sample_.buffer,
-              testing::ElementsAre(0.5f, 1, 0.5f, 1, 0.5f, 1, 2, 3, 4, 5, 0.5f, 1, 0.5f, 1));
+              testing::ElementsAre(0.5f, 1, 0.5f, 1, 0.5f, 1, 2, 3, 4, 5, 4, 5, 4, 5));
 }
 
 TEST_F(SampleTest, ConvertsRateAndMono) {

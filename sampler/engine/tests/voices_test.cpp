@@ -157,6 +157,25 @@ TEST_F(VoicesTest, PlaysAndLoopsBetweenItsPoints) {
   }
 }
 
+TEST_F(VoicesTest, HearsNothingBeyondItsPoints) {
+  // Six cycles up to the file's end, behind something else.
+  const int id =
+      PatchOf(Sound(1000, [](int i) { return i < 400 ? 0.5 : std::sin(2 * kPi * i / 100); }));
+  patch_set_points(id, {400, 999, 400, 999});
+  for (const int direction : {PATCH_PLAY_FORWARD, PATCH_PLAY_REVERSE}) {
+    for (const int mode :
+         {int{PATCH_PLAY_TRIM}, int{PATCH_PLAY_LOOP}, PATCH_PLAY_LOOP | PATCH_PLAY_PINGPONG}) {
+      patch_stop_all();
+      patch_set_play_mode(id, direction | mode);
+      patch_trigger_patch(id, 48, 1, 0);  // at half the speed
+      const std::vector<float> values = Render(4000);
+      float step = 0;
+      for (int i = 1; i < 4000; ++i) step = std::max(step, std::abs(values[i] - values[i - 1]));
+      EXPECT_LT(step, 0.1) << direction << " " << mode;
+    }
+  }
+}
+
 TEST_F(VoicesTest, PointsMoveWhileItPlays) {
   const int id = PatchOf(Sound(1000, [](int i) { return i; }));
   patch_trigger_patch(id, 60, 1, 0);

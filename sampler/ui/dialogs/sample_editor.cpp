@@ -42,8 +42,7 @@ void stop() { mixer_direct_note_off(edited_patch, patch_get_note(edited_patch));
 
 /// A double click on the small waveform opens the window, and its second half comes here.
 gboolean is_double_click(GtkWidget*, const GdkEventButton* event) {
-  constexpr guint32 kSlowest = 500;  // milliseconds
-  return event->time - opened_at < kSlowest;
+  return event->time - opened_at < DOUBLE_CLICK;
 }
 
 void show_range() {

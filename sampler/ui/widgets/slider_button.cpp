@@ -29,6 +29,7 @@ struct SliderButton {
 
   bool typing;
   bool pressed, dragged;
+  guint32 press_time;
   double press_at;          // pixels to the right and upwards
   SliderRange press_range;  // as it was then
 };
@@ -104,8 +105,17 @@ gboolean entry_key_press(GtkWidget*, GdkEventKey* event, SliderButton* slider) {
   }
 }
 
+/// The second half lands in the entry, where it would take the selection away.
+bool is_double_click(const SliderButton* slider, const GdkEventButton* event) {
+  constexpr int kFarthest = 10;  // pixels
+  const double way = event->x_root - event->y_root - slider->press_at;
+  return event->time - slider->press_time < DOUBLE_CLICK && std::abs(way) < kFarthest;
+}
+
 /// The entry's menu would take the focus, which ends the typing.
-gboolean entry_button_press(GtkWidget*, GdkEventButton* event) { return event->button == 3; }
+gboolean entry_button_press(GtkWidget*, GdkEventButton* event, SliderButton* slider) {
+  return event->button == 3 || is_double_click(slider, event);
+}
 
 // ---- Keys and wheel
 
@@ -136,6 +146,7 @@ gboolean button_press(GtkWidget*, GdkEventButton* event, SliderButton* slider) {
   if (event->button != 1 || event->type != GDK_BUTTON_PRESS) return false;
   slider->pressed = true;
   slider->dragged = false;
+  slider->press_time = event->time;
   slider->press_at = event->x_root - event->y_root;
   slider->press_range = slider->range;
   return false;
@@ -201,7 +212,7 @@ void slider_button_init(SliderButton* slider) {
   g_signal_connect_swapped(slider->button, "clicked", G_CALLBACK(click), slider);
 
   g_signal_connect(slider->entry, "key-press-event", G_CALLBACK(entry_key_press), slider);
-  g_signal_connect(slider->entry, "button-press-event", G_CALLBACK(entry_button_press), nullptr);
+  g_signal_connect(slider->entry, "button-press-event", G_CALLBACK(entry_button_press), slider);
   g_signal_connect_swapped(slider->entry, "activate", G_CALLBACK(take_typed), slider);
   g_signal_connect_swapped(slider->entry, "focus-out-event", G_CALLBACK(entry_focus_out), slider);
 }

@@ -156,6 +156,33 @@ TEST_F(SliderButton, TakesTypedNumbers) {
   EXPECT_NEAR(value(), 6.8, 1e-9);
 }
 
+TEST_F(SliderButton, IsReplacedAfterADoubleClick) {
+  const struct {
+    unsigned time;  // of the second press, in milliseconds
+    int x;
+    double expected;
+  } cases[] = {{200, 0, 3}, {200, 40, 32}, {600, 0, 32}};
+  const auto press = [this](unsigned time, int x) {
+    GtkWidget* const focus = gtk_window_get_focus(GTK_WINDOW(window_));
+    GdkEventButton event{};
+    event.type = GDK_BUTTON_PRESS;
+    event.window =
+        GTK_IS_ENTRY(focus) ? gtk_entry_get_text_window(GTK_ENTRY(focus)) : focus->window;
+    event.time = time;
+    event.button = 1;
+    event.x_root = x;
+    gtk_widget_event(focus, reinterpret_cast<GdkEvent*>(&event));
+    return focus;
+  };
+  for (const auto& [time, x, expected] : cases) {
+    set(2);
+    InGtk([&] { gtk_button_clicked(GTK_BUTTON(press(0, 0))); });
+    InGtk([&, time = time, x = x] { press(time, x); });  // puts the cursor before the number
+    Do("key 3 Return");
+    EXPECT_EQ(value(), expected) << time << " ms, " << x << " pixels";
+  }
+}
+
 TEST_F(SliderButton, CountsWhileItIsDragged) {
   Do(To(widget_, 100) + "mousedown 1 " + To(widget_, 118));
   EXPECT_EQ(value(), 12);
