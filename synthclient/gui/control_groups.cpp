@@ -3,6 +3,8 @@
 #include <glibmm/markup.h>
 
 #include <algorithm>
+#include <charconv>
+#include <cmath>
 
 #include "basics/number_text.h"
 #include "synthclient/gui/control_panel.hh"
@@ -20,6 +22,20 @@ void leave_wheel_to_panel(Gtk::Widget& widget) {
         return false;
       },
       false);
+}
+
+/// 0.1 for 0.1f, which is a little more: steps from there stay round, and end where the range does.
+double as_decimal(float number) {
+  char text[32];
+  double decimal = number;
+  std::from_chars(text, std::to_chars(text, std::end(text), number).ptr, decimal);
+  return decimal;
+}
+
+/// The nearest one of ... 0.1, 0.2, 0.5, 1, 2, 5, 10 ...
+double round_number(double number) {
+  const double power = std::pow(10, std::floor(std::log10(number))), first = number / power;
+  return power * (first < 1.5 ? 1 : first < 3.5 ? 2 : first < 7.5 ? 5 : 10);
 }
 
 }  // namespace
@@ -96,12 +112,13 @@ NumberEntry::NumberEntry(int decimals) : Gtk::SpinButton(1, decimals) {
   leave_wheel_to_panel(*this);
 }
 
-void NumberEntry::show_value(double value) {
+void NumberEntry::show_value(float number) {
+  const double value = as_decimal(number);
   keeps_text_ = has_focus() && get_text() != value_text();
   double min, max;
   get_range(min, max);
   set_range(std::min(min, value), std::max(max, value));
-  set_value(value);
+  get_adjustment()->set_value(value);  // set_value would leave what is almost the same
   keeps_text_ = false;
 }
 
@@ -131,6 +148,7 @@ SliderControlGroup::SliderControlGroup(ControlPanel& panel, std::shared_ptr<Port
       value_(5) {
   if (port_->user_min >= port_->user_max) port_->user_max = port_->user_min + 1;
   scale_.set_draw_value(false);
+  value_.property_climb_rate() = 0;  // an arrow that is held would soon leave a small range
   leave_wheel_to_panel(scale_);
 
   // The range is seldom of interest, so the name gets the room.
@@ -178,25 +196,29 @@ void SliderControlGroup::set_widgets() {
   for (NumberEntry* bound : {&min_, &max_}) bound->set_width_chars(bound->value_text().size());
   set_scale_range();
   if (held_) return;
-  value_.show_value(port_->value);
-  scale_.set_value(port_->value);
+  show_value(port_->value);
+}
+
+void SliderControlGroup::show_value(float value) {
+  value_.show_value(value);
+  scale_.set_value(value_.get_value());
 }
 
 void SliderControlGroup::set_scale_range() {
   const double width = double(port_->user_max) - port_->user_min;
   if (width <= 0) return;  // one bound was changed, the other will follow
   scale_.set_range(port_->user_min, port_->user_max);
-  // A step must not be a jump from one end to the other.
-  const double step = width < 10 ? width / 100 : 1;
-  scale_.set_increments(step, 10 * step);
-  value_.set_increments(step, 10 * step);
+  // A click beside the slider's knob must not be a jump from one end to the other.
+  const double page = std::min(round_number(width / 10), 10.0), step = width > 10 ? 1 : page / 10;
+  scale_.set_increments(step, page);
+  value_.set_increments(step, page);
 }
 
 void SliderControlGroup::slider_changed() {
   if (showing_) return;
   const float value = scale_.get_value();
   showing_ = true;
-  value_.show_value(value);
+  show_value(value);
   showing_ = false;
   report(value);
 }

@@ -60,7 +60,7 @@ class NumberEntry : public Gtk::SpinButton {
  public:
   explicit NumberEntry(int decimals);
   /// Leaves a text alone that the user is typing.
-  void show_value(double value);
+  void show_value(float value);
   /// The value as it is shown when nobody types.
   std::string value_text() const;
 
@@ -81,6 +81,7 @@ class SliderControlGroup : public ControlGroup {
  private:
   void set_widgets() override;
   void set_scale_range();
+  void show_value(float value);
 
   // What the user does.
   void slider_changed();

@@ -1,6 +1,7 @@
 #include "synthclient/gui/load_subpatch_window.hh"
 
 #include "synthclient/gui/controller.hh"
+#include "synthclient/library/patch_writer.hh"
 
 namespace PeloGtk {
 
@@ -8,7 +9,9 @@ LoadSubpatchWindow::LoadSubpatchWindow(GtkFileChooserDialog* cobject,
                                        const Description& description)
     : PatchFileDialog(cobject, description, "load_subpatch_"),
       poly_from_parent_(
-          find_widget<Gtk::RadioButton>(description, "load_subpatch_poly_from_parent_radio")) {}
+          find_widget<Gtk::RadioButton>(description, "load_subpatch_poly_from_parent_radio")) {
+  if (!folder_.empty()) set_current_folder(folder_);
+}
 
 void LoadSubpatchWindow::set_patch(std::shared_ptr<PatchModel> patch,
                                    std::function<ModulePosition()> default_position) {
@@ -21,6 +24,7 @@ void LoadSubpatchWindow::load(const std::string& name, uint32_t polyphony) {
   if (new_module == ModulePosition()) new_module = default_position_();
   auto patch = std::make_unique<PatchModel>(patch_->path() + "/" + name, polyphony);
   patch->filename = get_filename();
+  folder_ = folder_of(patch->filename);
   patch->parent = patch_;
   patch->x = new_module.x;
   patch->y = new_module.y;

@@ -24,6 +24,7 @@ class LoadSubpatchWindow : public PatchFileDialog {
   Gtk::RadioButton& poly_from_parent_;
   std::shared_ptr<PatchModel> patch_;
   std::function<ModulePosition()> default_position_;
+  static inline std::string folder_;  // of the last subpatch that was loaded, into any patch
 };
 
 }  // namespace PeloGtk

@@ -34,6 +34,14 @@ PatchFileDialog::PatchFileDialog(GtkFileChooserDialog* cobject, const Descriptio
   ok.signal_pressed().connect([this] { back_to_file_(); });   // by the pointer
   ok.signal_activate().connect([this] { back_to_file_(); });  // by a key
 
+  // GTK writes the first file's name into its entry when it has read the folder. What is typed then
+  // replaces that, and doesn't get in front of it.
+  signal_selection_changed().connect([this] {
+    auto* entry = dynamic_cast<Gtk::Entry*>(get_focus());
+    const bool by_user = gtk_get_current_event_time() != GDK_CURRENT_TIME;
+    if (entry && entry->get_position() == 0 && !by_user) entry->select_region(0, -1);
+  });
+
   set_current_folder(Glib::get_current_dir());  // not the list of recently used files
   Gtk::FileFilter filter;
   filter.set_name("Pelo patch files (*.pelo)");

@@ -192,6 +192,7 @@ void PatchWindow::save_patch_as() {
   auto* recursive = Gtk::manage(new Gtk::CheckButton("Recursively save all subpatches"));
   save_dialog_ = std::make_unique<SaveDialog>(
       *this, "Save Patch", ".pelo", [this, recursive](const std::string& filename) {
+        save_folder_ = folder_of(filename);
         program.controller->save_patch_as(controller_->model(), filename, recursive->get_active());
       });
   save_dialog_->objection = [this](const std::string& file) {
@@ -207,6 +208,8 @@ void PatchWindow::save_patch_as() {
     }
     save_dialog_->set_current_folder(folder_of(filename));
     save_dialog_->set_current_name(name);
+  } else if (!save_folder_.empty()) {
+    save_dialog_->set_current_folder(save_folder_);
   }
   save_dialog_->get_vbox()->pack_start(*warning, false, false, 2);
   save_dialog_->get_vbox()->pack_start(*recursive, false, false, 0);

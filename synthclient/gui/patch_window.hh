@@ -75,6 +75,7 @@ class PatchWindow : public Gtk::Window {
   bool view_is_chosen_ = false;  // by the user, or once and for all by show_modules
   bool position_stored_ = false;
   int x_ = 0, y_ = 0;
+  static inline std::string save_folder_;  // of the last patch that was saved, from any window
 
   Gtk::ScrolledWindow& scrolled_window_;
   Gtk::HScale& zoom_scale_;

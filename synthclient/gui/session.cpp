@@ -9,8 +9,6 @@ namespace PeloGtk {
 
 namespace {
 
-constexpr const char* kWhiteSpace = " \t\n\v\f\r";
-
 /// With its "/"; "" of a name without any.
 std::string start_of(const std::string& file) { return file.substr(0, file.rfind('/') + 1); }
 
@@ -26,8 +24,8 @@ std::string session_text(const std::string& session_file,
       unnamed++;
       continue;
     }
-    if (name.find('\n') != name.npos) {
-      hooks.error("A session can't hold this patch, whose file has a line break in its name: " +
+    if (name.find('\n') != name.npos || name.find_last_not_of(kWhiteSpace) + 1 < name.size()) {
+      hooks.error("Missing in the session, since its name has a line break or ends in a blank: " +
                   clean_text(name));
       continue;
     }
@@ -68,6 +66,7 @@ std::vector<std::string> read_session(const std::string& session_file, ClientHoo
     std::string name;
     std::getline(file, name);  // may have blanks
     name.erase(0, name.find_first_not_of(kWhiteSpace));
+    name.erase(name.find_last_not_of(kWhiteSpace) + 1);
     if (name.empty()) continue;
     patch_files.push_back(name.starts_with("/") ? name : start_of(session_file) + name);
   }

@@ -8,6 +8,7 @@
 
 #include "basics/safe_file.h"
 #include "synthclient/gui/controller.hh"
+#include "synthclient/library/text.hh"
 
 namespace PeloGtk {
 
@@ -34,6 +35,7 @@ void StateManager::load(const std::string& filename) {
   std::string version_key, version, path_key, folders;
   file >> version_key >> version >> path_key;
   std::getline(file >> std::ws, folders);  // may have blanks
+  folders.erase(folders.find_last_not_of(kWhiteSpace) + 1);
   const char* const fault = version_key != "file_version" ? "Corrupt settings file"
                             : version != "1"              ? "Unknown settings file version number"
                             : path_key != "patch_path"    ? "Corrupt settings file"

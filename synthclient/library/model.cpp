@@ -24,7 +24,7 @@ void move_into(std::string& path, const std::string& old_patch, const std::strin
 
 template <typename Number>
 Number read_start(std::string_view text) {
-  const size_t begin = text.find_first_not_of(" \t\n\v\f\r");
+  const size_t begin = text.find_first_not_of(kWhiteSpace);
   if (begin == text.npos) return 0;
   text.remove_prefix(begin);
   if (text.size() > 1 && text[0] == '+' && text[1] != '-') text.remove_prefix(1);

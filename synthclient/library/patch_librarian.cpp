@@ -199,8 +199,9 @@ void PatchLibrarian::replay(const PatchModel& patch, const xmlNode* root, Replay
 
 bool PatchLibrarian::load_subpatch(const PatchModel& parent, const xmlNode* element,
                                    std::vector<std::string>& loading) {
-  const int polyphony = leading_integer(xml::child_text(element, "polyphony"));
-  PatchModel patch(parent.path() + "/" + xml::child_text(element, "name"), std::max(polyphony, 1));
+  const std::string polyphony = xml::child_text(element, "polyphony");  // 0: its own file decides
+  PatchModel patch(parent.path() + "/" + xml::child_text(element, "name"),
+                   polyphony.empty() ? 1 : std::max(leading_integer(polyphony), 0));
   patch.filename = xml::child_text(element, "filename");
   for (const xmlNode* child = element->children; child; child = child->next) {
     const std::string name = xml::name(child), text = xml::text(child);

@@ -137,6 +137,29 @@ TEST_F(ControlsTest, ASliderSendsWhereItIsDraggedAndStaysInTheUsersHand) {
   EXPECT_EQ(slider.get_value(), 8);
 }
 
+TEST_F(ControlsTest, KeysMoveASliderInRoundSteps) {
+  const struct {
+    float min, max, page;
+    int steps;
+  } kCases[] = {
+      {0, 1, 0.1, 10}, {0, 10, 1, 10}, {-3, 3, 0.5, 10}, {-12, 12, 2, 2}, {0, 127, 10, 10}};
+  for (const auto& [min, max, page, steps] : kCases) {
+    SCOPED_TRACE(max);
+    const auto port = Port("/synth/lfo/Octave", min, min, max);
+    NodeControlWindow& window = Show({port});
+    Gtk::HScale& slider = *In<Gtk::HScale>(window).at(0);
+    slider.grab_focus();
+    Do(To(slider) + "key Next");  // as far as a click beside the knob
+    EXPECT_EQ(port->value, min + page);
+    for (int i = 0; i < steps; i++) {  // a held key: no release between them
+      gtk_bindings_activate(GTK_OBJECT(Entries(window).value.gobj()), GDK_KEY_Down,
+                            GdkModifierType());
+    }
+    EXPECT_EQ(port->value, min);
+    EXPECT_EQ(port->user_min, min);
+  }
+}
+
 TEST_F(ControlsTest, KeysReachAllOfALongPanelAndCloseIt) {
   std::vector<std::shared_ptr<PortModel>> ports;
   for (int i = 0; i < 40; i++) {

@@ -21,7 +21,8 @@ TEST(Session, NamesPatchesFromItsFolder) {
   Errors errors;
   EXPECT_EQ(session_text("/home/u/s.pelosession",
                          {"/home/u/a.pelo", "", "/tmp/b.pelo", "/home/u2/c.pelo",
-                          "/home/u/My Patches/d e.pelo", "/home/u/ f.pelo", "/home/u/x\ny.pelo"},
+                          "/home/u/My Patches/d e.pelo", "/home/u/ f.pelo", "/home/u/x\ny.pelo",
+                          "/home/u/z.pelo "},
                          errors),
             "version 1\n"
             "patch a.pelo\n"
@@ -45,6 +46,9 @@ TEST(Session, ReadsWhatCanBeRead) {
        {"@/a.pelo", "/tmp/My Patches/b.pelo"},
        ""},
       {"version 1\npatch \npatch  a.pelo\npatch", {"@/a.pelo"}, ""},
+      {"version 1\r\npatch a b.pelo\r\npatch \r\npatch c.pelo \t\n",
+       {"@/a b.pelo", "@/c.pelo"},
+       ""},
       {"version 1\npatch a.pelo\npattern x.pelo\npatch b.pelo\n", {"@/a.pelo"}, "pattern"},
       {"version 2\npatch a.pelo\n", {}, "Unrecognised session file version."},
       {"", {}, "Corrupt session file."},
@@ -79,6 +83,7 @@ TEST_F(Settings, ReadsWhatItKnows) {
   } kCases[] = {
       {"file_version 1 patch_path /x", "/x"},
       {"file_version 1\npatch_path /home/u/My Patches:/y\nmore\n", "/home/u/My Patches:/y"},
+      {"file_version 1\r\npatch_path /home/u/My Patches:/y\r\n", "/home/u/My Patches:/y"},
       {"file_version 2\npatch_path /x\n", ""},
       {"file_version 1\npatch /x\n", ""},
       {"", ""},

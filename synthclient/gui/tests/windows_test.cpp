@@ -190,6 +190,7 @@ TEST_F(WindowsTest, PatchFilesAreLoadedWithTheUsersChoices) {
   Click("load_patch_cancel_button");
 
   Keys(*Patch("/synth").window(), "alt+a l");
+  Do("key ctrl+l");  // From now on, there is an entry for the file.
   choose("load_subpatch_win");
   Click("load_subpatch_name_from_user_radio");
   Type(Named<Gtk::Entry>("load_subpatch_name_entry"), "lead");
@@ -197,6 +198,15 @@ TEST_F(WindowsTest, PatchFilesAreLoadedWithTheUsersChoices) {
   Click("load_subpatch_ok_button");
   EXPECT_TRUE(client->Await([] { return IsRunning("/synth/lead"); }));
   EXPECT_TRUE(client->engine.wait_for("/pelo/synth/create_patch /synth/lead 4"));
+
+  // The next patch probably gets its subpatches from there, too.
+  Patch("/bass").window()->show();
+  Keys(*Patch("/bass").window(), "alt+a l");
+  auto& next = Named<Gtk::FileChooserDialog>("load_subpatch_win");
+  EXPECT_TRUE(client->Await([&] { return next.get_filename() == file; }));
+  Do("type --delay 0 " + folder.path("other"));  // instead of the first one, which GTK suggests
+  EXPECT_TRUE(client->Await([&] { return next.get_filename() == folder.path("other"); }));
+  Do("key Escape");
 }
 
 TEST_F(WindowsTest, ATypedPatchFileIsOpenedWithTheUsersName) {
@@ -403,6 +413,20 @@ TEST_F(WindowsTest, SaveAsBeginsWithThePatchsOwnFile) {
   }
   EXPECT_THAT(question, testing::HasSubstr(file));
   Do("key Escape key Escape");
+}
+
+TEST_F(WindowsTest, ANewPatchIsSavedBesideTheLastOne) {
+  const house::ScratchFolder folder;
+  AddPatch("/bass", 1);
+  Keys(*Patch("/synth").window(), "ctrl+s");
+  Do("type --delay 0 " + folder.path("a"));
+  ASSERT_TRUE(client->Await([&] { return widgets::IsEntered(folder.path("a")); }));
+  Do("key Return");
+  EXPECT_TRUE(client->Await([&] { return std::filesystem::exists(folder.path("a.pelo")); }));
+  Keys(*Patch("/bass").window(), "ctrl+s");
+  Do("type --delay 0 b");
+  EXPECT_TRUE(client->Await([&] { return widgets::IsEntered(folder.path("b")); }));
+  Do("key Escape");
 }
 
 TEST_F(WindowsTest, ZoomMovesInTheStepsOfTheCanvas) {

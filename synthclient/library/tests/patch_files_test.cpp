@@ -490,6 +490,15 @@ TEST_F(PatchLoading, ShowsWhetherAPatchDiffersFromItsFile) {
   EXPECT_TRUE(differs_from_file(*part));
 }
 
+TEST_F(PatchLoading, AsksASubpatchsFileForVoicesWhereItsParentSaysZero) {
+  folder.write("in.pelo", "<patch><polyphony>4</polyphony></patch>");
+  load(folder.write("p.pelo", R"(<patch><name>p</name>
+    <subpatch><name>a</name><filename>in.pelo</filename><polyphony>0</polyphony></subpatch>
+    <subpatch><name>b</name><filename>in.pelo</filename></subpatch></patch>)"));
+  EXPECT_TRUE(engine.wait_for("/pelo/synth/create_patch /p/a 4"));
+  EXPECT_TRUE(engine.wait_for("/pelo/synth/create_patch /p/b 1"));
+}
+
 TEST_F(PatchLoading, ReportsWhatItCantUse) {
   const struct {
     const char *text, *error;
