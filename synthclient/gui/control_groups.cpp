@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <utility>
 
 #include "basics/number_text.h"
 #include "synthclient/gui/control_panel.hh"
@@ -132,10 +133,13 @@ int NumberEntry::on_input(double* new_value) {
   char* end;
   g_strtod(text.c_str(), &end);
   const bool has_number = end != text.c_str();  // the toolkit would take other texts for zero
-  if (has_number && text != value_text()) return false;
+  is_typed_ = has_number && text != value_text();
+  if (is_typed_) return false;
   *new_value = get_value();
   return true;
 }
+
+bool NumberEntry::take_typed() { return std::exchange(is_typed_, false); }
 
 bool NumberEntry::on_output() { return keeps_text_; }
 
@@ -148,7 +152,7 @@ SliderControlGroup::SliderControlGroup(ControlPanel& panel, std::shared_ptr<Port
       value_(5) {
   if (port_->user_min >= port_->user_max) port_->user_max = port_->user_min + 1;
   scale_.set_draw_value(false);
-  value_.property_climb_rate() = 0;  // an arrow that is held would soon leave a small range
+  value_.property_climb_rate() = 0;  // an arrow that is held would race through a small range
   leave_wheel_to_panel(scale_);
 
   // The range is seldom of interest, so the name gets the room.
@@ -225,7 +229,12 @@ void SliderControlGroup::slider_changed() {
 
 void SliderControlGroup::value_changed() {
   if (showing_) return;
-  const float value = value_.get_value();
+  float value = value_.get_value();
+  // Arrows end where the range does; a typed value widens it.
+  if (!value_.take_typed()) {
+    value = std::clamp(value, std::min(port_->user_min, port_->value),
+                       std::max(port_->user_max, port_->value));
+  }
   if (value < port_->user_min || value > port_->user_max) {
     change_range(std::min(value, port_->user_min), std::max(value, port_->user_max));
   }

@@ -63,12 +63,15 @@ class NumberEntry : public Gtk::SpinButton {
   void show_value(float value);
   /// The value as it is shown when nobody types.
   std::string value_text() const;
+  /// Whether the new value was typed, and not reached by arrows. To be asked once for each.
+  bool take_typed();
 
  private:
   int on_input(double* new_value) override;
   bool on_output() override;
 
   bool keeps_text_ = false;  ///< in show_value
+  bool is_typed_ = false;    ///< see take_typed
 };
 
 class SliderControlGroup : public ControlGroup {

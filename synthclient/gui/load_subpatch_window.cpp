@@ -9,14 +9,16 @@ LoadSubpatchWindow::LoadSubpatchWindow(GtkFileChooserDialog* cobject,
                                        const Description& description)
     : PatchFileDialog(cobject, description, "load_subpatch_"),
       poly_from_parent_(
-          find_widget<Gtk::RadioButton>(description, "load_subpatch_poly_from_parent_radio")) {
-  if (!folder_.empty()) set_current_folder(folder_);
-}
+          find_widget<Gtk::RadioButton>(description, "load_subpatch_poly_from_parent_radio")) {}
 
 void LoadSubpatchWindow::set_patch(std::shared_ptr<PatchModel> patch,
                                    std::function<ModulePosition()> default_position) {
   patch_ = std::move(patch);
   default_position_ = std::move(default_position);
+}
+
+void LoadSubpatchWindow::go_to_last_folder() {
+  if (!folder_.empty()) set_current_folder(folder_);
 }
 
 void LoadSubpatchWindow::load(const std::string& name, uint32_t polyphony) {

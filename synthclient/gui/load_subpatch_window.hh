@@ -16,6 +16,9 @@ class LoadSubpatchWindow : public PatchFileDialog {
   void set_patch(std::shared_ptr<PatchModel> patch,
                  std::function<ModulePosition()> default_position);
 
+  /// To where the last subpatch came from, into whatever patch.
+  void go_to_last_folder();
+
   ModulePosition new_module;  ///< where the next subpatch goes
 
  private:
@@ -24,7 +27,7 @@ class LoadSubpatchWindow : public PatchFileDialog {
   Gtk::RadioButton& poly_from_parent_;
   std::shared_ptr<PatchModel> patch_;
   std::function<ModulePosition()> default_position_;
-  static inline std::string folder_;  // of the last subpatch that was loaded, into any patch
+  static inline std::string folder_;  // see go_to_last_folder
 };
 
 }  // namespace PeloGtk

@@ -157,7 +157,9 @@ LoadPluginWindow& PatchWindow::load_plugin_window() {
   return make_once(load_plugin_window_, "load_plugin_win");
 }
 LoadSubpatchWindow& PatchWindow::load_subpatch_window() {
-  return make_once(load_subpatch_window_, "load_subpatch_win");
+  LoadSubpatchWindow& dialog = make_once(load_subpatch_window_, "load_subpatch_win");
+  if (!dialog.is_visible()) dialog.go_to_last_folder();
+  return dialog;
 }
 NewSubpatchWindow& PatchWindow::new_subpatch_window() {
   return make_once(new_subpatch_window_, "new_subpatch_win");

@@ -151,7 +151,7 @@ TEST_F(ControlsTest, KeysMoveASliderInRoundSteps) {
     slider.grab_focus();
     Do(To(slider) + "key Next");  // as far as a click beside the knob
     EXPECT_EQ(port->value, min + page);
-    for (int i = 0; i < steps; i++) {  // a held key: no release between them
+    for (int i = 0; i < steps + 3; i++) {  // a held key: no release between them
       gtk_bindings_activate(GTK_OBJECT(Entries(window).value.gobj()), GDK_KEY_Down,
                             GdkModifierType());
     }

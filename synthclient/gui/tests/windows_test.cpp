@@ -189,6 +189,10 @@ TEST_F(WindowsTest, PatchFilesAreLoadedWithTheUsersChoices) {
   EXPECT_TRUE(Named<Gtk::RadioButton>("load_patch_name_from_file_radio").get_active());
   Click("load_patch_cancel_button");
 
+  Patch("/bass").window()->show();
+  Keys(*Patch("/bass").window(), "alt+a l");
+  Click("load_subpatch_cancel_button");
+
   Keys(*Patch("/synth").window(), "alt+a l");
   Do("key ctrl+l");  // From now on, there is an entry for the file.
   choose("load_subpatch_win");
@@ -200,7 +204,6 @@ TEST_F(WindowsTest, PatchFilesAreLoadedWithTheUsersChoices) {
   EXPECT_TRUE(client->engine.wait_for("/pelo/synth/create_patch /synth/lead 4"));
 
   // The next patch probably gets its subpatches from there, too.
-  Patch("/bass").window()->show();
   Keys(*Patch("/bass").window(), "alt+a l");
   auto& next = Named<Gtk::FileChooserDialog>("load_subpatch_win");
   EXPECT_TRUE(client->Await([&] { return next.get_filename() == file; }));
