@@ -242,7 +242,7 @@ test edit-5 {what is shown is written, and small letters mean the same} -body {
 
 \[x11drv\]
 \"Managed\" = \"y\"
-\"Desktop\" = \"n\"
+\"Desktop\" = \"800x600\"
 \"UseDGA\" = \"y\"
 "} {
     Button NEXT
@@ -254,7 +254,7 @@ test edit-5 {what is shown is written, and small letters mean the same} -body {
   }
   list [Value Tweak.Layout WineLook] [Value x11drv Managed] [Value x11drv Desktop] \
     [Value x11drv UseDGA]
-} -result {Win98 Y N Y}
+} -result {Win98 y 800x600 Y}
 
 test old-1 {an old file is converted, and kept under another name} -body {
   Wizard {.winerc "\[Drive C\]\nPath=/c\n"} {
