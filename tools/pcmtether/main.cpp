@@ -171,10 +171,7 @@ void carry_sound(Client client) {
 
   while (processing && wait_for_events({}, LOOK_MS)) {
     if (streams.playback) streams.playback->look_for_card();
-    if (streams.capture) {
-      streams.capture->look_for_card();
-      streams.capture->look_for_listeners();
-    }
+    if (streams.capture) streams.capture->look_for_card();
   }
   client.reset();
   if (!processing) {

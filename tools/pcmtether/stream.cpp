@@ -64,9 +64,7 @@ Stream::Stream(jack_client_t* client, bool capture)
   input_.resize(most_frames_ * settings.num_channels);
   output_.resize(input_.size());
   samples_.resize(input_.size());
-  // The converter always holds some frames back: they shall not be the first ones that come.
-  long used = 0, made = 0;
-  resample(used, std::lround(64 * std::max(1 / nominal_factor_, 1.0)), made, most_frames_);
+  fill_converter(most_frames_);  // with silence
 }
 
 float* Stream::port_buffer(size_t channel, jack_nframes_t frames) const {
@@ -107,6 +105,12 @@ bool Stream::is_awake(bool signal, jack_nframes_t frames) {
   return true;
 }
 
+long Stream::whole_frames(double frames) {
+  double whole;
+  rest_ = std::modf(rest_ + frames, &whole);
+  return static_cast<long>(whole);
+}
+
 bool Stream::resample(long& used, long in_frames, long& made, long out_frames) {
   SRC_DATA data = {};
   data.data_in = &input_[used * settings.num_channels];
@@ -120,15 +124,22 @@ bool Stream::resample(long& used, long in_frames, long& made, long out_frames) {
   return data.input_frames_used + data.output_frames_gen > 0;
 }
 
-void Capture::look_for_listeners() {
-  connected_ = std::any_of(ports_.begin(), ports_.end(), [](const jack_port_t* port) {
-    return dynamic_jack_port_connected(port) > 0;
-  });
+void Stream::fill_converter(long end) {
+  const long most = std::lround(64 * std::max(1 / nominal_factor_, 1.0));
+  long used = std::max(end - most, 0L), made = 0;
+  src_set_ratio(converter_.get(), resample_factor_);
+  resample(used, end - used, made, most_frames_);
+}
+
+void Stream::await_card() {
+  if (!std::exchange(settled_, false)) return;
+  std::fill(input_.begin(), input_.end(), 0.0f);
+  fill_converter(most_frames_);
 }
 
 void Capture::process_capture(jack_nframes_t frames) {
   const auto delay = card_.delay();
-  if (!delay) settled_ = false;
+  if (!delay) await_card();
   const size_t ready = delay ? record(frames, *delay) : 0, channels = settings.num_channels;
   for (size_t channel = 0; channel < ports_.size(); ++channel) {
     float* const out = port_buffer(channel, frames);
@@ -158,8 +169,11 @@ long Capture::record(jack_nframes_t frames, long delay) {
   std::transform(samples_.begin(), end, input_.begin() + pending_ * channels,
                  [](int16_t sample) { return sample / 32767.0f; });
   pending_ += got;
+  // Sound that nobody hears isn't converted for long.
   const bool signal =
-      connected_ && std::any_of(samples_.begin(), end, [](int16_t sample) { return sample != 0; });
+      std::any_of(ports_.begin(), ports_.end(),
+                  [](const jack_port_t* port) { return dynamic_jack_port_connected(port) > 0; }) &&
+      std::any_of(samples_.begin(), end, [](int16_t sample) { return sample != 0; });
 
   long used = 0, made = 0;
   if (is_awake(signal, frames)) {
@@ -171,7 +185,8 @@ long Capture::record(jack_nframes_t frames, long delay) {
     }
     if (made < frames) tell([](int, int) { std::puts("did not fill jack_buffer..."); });
   } else {
-    used = std::clamp(std::lround(due), 0L, pending_);
+    used = std::min(whole_frames(frames / resample_factor_), pending_);
+    fill_converter(used);
   }
   std::copy(input_.begin() + used * channels, input_.begin() + pending_ * channels, input_.begin());
   pending_ -= used;
@@ -181,7 +196,7 @@ long Capture::record(jack_nframes_t frames, long delay) {
 void Playback::process_playback(jack_nframes_t frames) {
   const auto delay = card_.delay();
   if (!delay) {
-    settled_ = false;
+    await_card();
     return;
   }
   long offset = *delay - target_delay_;
@@ -206,7 +221,7 @@ void Playback::process_playback(jack_nframes_t frames) {
                                    [](float sample) { return std::abs(sample) > NOISE_FLOOR; });
   }
   if (!is_awake(signal, frames)) {
-    write_silence(std::lround(due));
+    write_silence(whole_frames(frames * resample_factor_));
     return;
   }
   long used = 0, made = 0;

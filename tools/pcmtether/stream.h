@@ -2,7 +2,6 @@
 
 #include <samplerate.h>
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -36,9 +35,17 @@ class Stream {
   void steer(double ideal, long offset);
   /// False when there was no signal for ten seconds: nothing needs to be converted.
   bool is_awake(bool signal, jack_nframes_t frames);
+  /// Rounds the card's frames of a period that isn't converted. In the long run they are as many as
+  /// the converter would take or make: the delay and the ratio go on as if it did.
+  long whole_frames(double frames);
   /// Converts frames of `input_` from `used` on to frames of `output_` from `made` on, and moves
   /// both numbers on. It gets to a new ratio in `out_frames` frames. False when nothing happened.
   bool resample(long& used, long in_frames, long& made, long out_frames);
+  /// The converter always holds some frames back, which come first when it goes on. From now on
+  /// they are the last ones before `end` in `input_`.
+  void fill_converter(long end);
+  /// To be called while there is no card: when one comes back, it begins with silence.
+  void await_card();
 
   const bool capture_;
   Card card_;
@@ -57,6 +64,7 @@ class Stream {
   double resample_factor_ = nominal_factor_;
   bool settled_ = false;  // the delay was right once
   uint64_t silence_ = 0;  // frames since the last period with a signal
+  double rest_ = 0;       // the part of a frame that `whole_frames` has left
 
   // Frames with all their channels.
   long most_frames_;
@@ -69,16 +77,12 @@ class Capture : public Stream {
  public:
   explicit Capture(jack_client_t* client) : Stream(client, true) {}
 
-  /// To be called now and then: sound that nobody hears isn't converted for long.
-  void look_for_listeners();
-
   void process_capture(jack_nframes_t frames);
 
  private:
   /// Answers how many frames are in `output_`.
   long record(jack_nframes_t frames, long delay);
 
-  std::atomic<bool> connected_ = false;
   long pending_ = 0;  // frames in `input_` that the converter didn't need yet
 };
 

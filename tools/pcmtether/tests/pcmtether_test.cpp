@@ -3,10 +3,12 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <cstring>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <stdexcept>
 
@@ -86,8 +88,11 @@ class Tether {
         " SOUNDCARD_CAPTURE=" + in + " SOUNDCARD_PLAYBACK=" + folder_.path("out.wav") + " " +
         options.card + " Pcmtether -j " + name + " " + options.line);
     const std::string client = jack_get_client_name(client_.client());
-    EXPECT_TRUE(client_.Connect(name + ":capture_1", client + ":in_1"));
+    card_ = name + ":capture_1";
+    ear_ = client + ":in_1";
+    // In this order, the client is the first in each period: it sets the card's time.
     EXPECT_TRUE(client_.Connect(client + ":out_1", name + ":playback_1"));
+    EXPECT_TRUE(client_.Connect(card_, ear_));
     client_.SlowDown(0);
     connected_ = true;
   }
@@ -111,6 +116,34 @@ class Tether {
              Longest(Played(), rate_) >= seconds;
     });
   }
+  /// Whether who connects to the card after a pause hears it at once, and nothing old before.
+  bool WakesForListeners() {
+    jack_client_t* const client = client_.client();
+    jack_set_freewheel(client, 1);  // The pause is over in a moment.
+    client_.SlowDown(10);
+    jack_disconnect(client, card_.c_str(), ear_.c_str());
+    const size_t pause = client_.Frames();
+    Becomes([&] { return client_.Frames() > pause + 25 * SERVER_RATE; });
+    const size_t silence = client_.Frames();
+    client_.Connect(card_, ear_);
+    jack_port_connected(jack_port_by_name(client, ear_.c_str()));  // waits until it has an effect
+    const size_t latest = client_.Frames() + 2 * jack_get_buffer_size(client);
+    if (!Becomes([&] { return client_.Heard().size() > latest + SERVER_RATE; })) return false;
+    const std::vector<float> heard = client_.Heard();
+    const auto first = std::find_if(heard.begin() + silence, heard.end(), std::identity());
+    return first <= heard.begin() + latest &&
+           Longest({first, first + SERVER_RATE}, SERVER_RATE) > 0.9999;
+  }
+  /// Frames of the shortest sound that was heard before a silence.
+  size_t Shortest() const {
+    size_t shortest = SIZE_MAX, sound = 0, silence = 0;
+    for (const float sample : client_.Heard()) {
+      silence = sample == 0 ? silence + 1 : 0;
+      if (silence == 0) ++sound;
+      if (silence == 100 && sound > 0) shortest = std::min(shortest, std::exchange(sound, 0));
+    }
+    return shortest;
+  }
   /// Waits until the program has printed this so often.
   bool Says(const std::string& text, int times = 1) const {
     return Becomes([&] { return program_->Count(text) >= times; });
@@ -132,6 +165,7 @@ class Tether {
   static inline int count = 0;
   const house::ScratchFolder folder_;
   const int rate_;
+  std::string card_, ear_;  // the ports between which its sound comes in
   CardClock clock_{folder_.path("clock")};
   std::atomic<bool> connected_ = false;
   size_t begin_ = 0;  // the audio thread's: the first frame since then
@@ -172,11 +206,23 @@ TEST(Pcmtether, GoesOnAfterLosses) {
   EXPECT_EQ(tether.program().End(SIGINT), 0);
 }
 
+TEST(Pcmtether, ForgetsALostCardsSound) {
+  const house::ScratchFolder scratch;
+  // It begins with silence whenever it is opened.
+  Tether tether(
+      {.card = "SOUNDCARD_EVENTS=unplug@70000 SOUNDCARD_EVENTS_FROM=" + scratch.path("connected"),
+       .silence = 1});
+  scratch.write("connected", "");
+  EXPECT_TRUE(tether.Says("ALSA capture device lost", 2));
+  EXPECT_GT(tether.Shortest(), 1000);
+}
+
 TEST(Pcmtether, SleepsWhileThereIsSilence) {
   Tether tether({.silence = 15});
   EXPECT_TRUE(tether.Says("switching on capture\n"));
   EXPECT_TRUE(tether.Says("switching on playback\n"));
   EXPECT_TRUE(tether.Carries(1));
+  EXPECT_TRUE(tether.WakesForListeners());
 }
 
 TEST(Pcmtether, LosesTheServer) {
