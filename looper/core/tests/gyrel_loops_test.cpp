@@ -26,6 +26,7 @@ class LoopManagerTest : public testing::Test, EventListener {
  protected:
   LoopManagerTest() {
     app.audio = &audio;
+    app.srate = 8000;  // a beat is a few periods
     rig.input = [](uint64_t frame, int which, int) { return which == 0 ? Tone(frame) : 0; };
     for (const EventType type : {T_EV_TriggerSet, T_EV_Input_MIDIStartStop})
       app.emg->ListenEvent(this, nullptr, type);
