@@ -248,5 +248,5 @@ int AUDIO_IO_JACK_MANAGER::sync(jack_transport_state_t state, int64_t frame) {
   if (state == JackTransportStopped) transport_.transport_has_moved();
   if (exit_request_ || shutdown_request() || !try_engine_lock()) return 0;
   const std::lock_guard lock(engine_lock_, std::adopt_lock);
-  return engine_ && JACK_TRANSPORT_FOLLOWER::is_ready(frame, *engine_);
+  return engine_ && transport_.is_ready(frame, *engine_);
 }

@@ -27,7 +27,8 @@ int64_t End(const VMR_DRIVEN_ENGINE& engine) {
 
 }  // namespace
 
-bool JACK_TRANSPORT_FOLLOWER::is_ready(int64_t frame, const VMR_DRIVEN_ENGINE& engine) {
+bool JACK_TRANSPORT_FOLLOWER::is_ready(int64_t frame, const VMR_DRIVEN_ENGINE& engine) const {
+  frame = place(JackTransportStarting, frame, engine);
   return !engine.transport_hold() && (IsPlaying(frame, engine) || frame >= End(engine));
 }
 
@@ -41,6 +42,13 @@ void JACK_TRANSPORT_FOLLOWER::engine_has_led() {
 JACK_TRANSPORT_FOLLOWER::STEP JACK_TRANSPORT_FOLLOWER::next(jack_transport_state_t state,
                                                             int64_t frame,
                                                             const VMR_DRIVEN_ENGINE& engine) {
+  const int64_t position = engine.current_position_in_samples();
+  if (expected_ < 0 || position < expected_) expected_ = position;  // the user may have gone back
+  const int64_t lead = place(state, frame, engine) - frame;
+  const bool was_moved = std::exchange(lead_, lead) != lead;
+  frame += lead;
+  if (was_moved && goes_on(state, engine)) state = JackTransportRolling;
+
   const bool is_patient = patience_ > 0;
   if (is_patient) --patience_;
   if (engine.transport_hold()) {
@@ -56,8 +64,10 @@ JACK_TRANSPORT_FOLLOWER::STEP JACK_TRANSPORT_FOLLOWER::next(jack_transport_state
         target_ = -1;
         patience_ = 0;
         has_played_ = true;
+        expected_ = frame + period_;
         return {PLAY};
       }
+      if (expected_ > 0) expected_ = frame + period_;  // a take may miss periods
       return is_patient ? STEP{} : catch_up(frame, engine);
 
     case JackTransportStarting:
@@ -71,6 +81,24 @@ JACK_TRANSPORT_FOLLOWER::STEP JACK_TRANSPORT_FOLLOWER::next(jack_transport_state
       if (engine.current_position_in_samples() == engine.looped(frame)) return {};
       return {LOCATE, engine.looped(frame)};
   }
+}
+
+bool JACK_TRANSPORT_FOLLOWER::goes_on(jack_transport_state_t state,
+                                      const VMR_DRIVEN_ENGINE& engine) const {
+  return state == JackTransportStarting && has_played_ && standing_ == 0 && IsRunning(engine);
+}
+
+int64_t JACK_TRANSPORT_FOLLOWER::place(jack_transport_state_t state, int64_t frame,
+                                       const VMR_DRIVEN_ENGINE& engine) const {
+  const int64_t position = engine.current_position_in_samples();
+  // Where both are at the same place, the user has sent the transport there.
+  if (expected_ <= 0 || frame == position || !engine.records_live()) return frame;
+  frame += lead_;
+  // It may have rolled on for some periods that weren't seen here.
+  const int64_t unseen = goes_on(state, engine) ? 0 : periods_ahead_ * period_;
+  const bool was_moved =
+      frame < expected_ || (state != JackTransportRolling && frame > expected_ + unseen);
+  return was_moved ? position : frame;
 }
 
 /// The transport rolls and the engine isn't there: it is sent ahead, and waits.

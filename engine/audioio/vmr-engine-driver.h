@@ -32,6 +32,9 @@ class VMR_DRIVEN_ENGINE {
   /// Where the engine is when an outside transport that grows steadily is at `position`: the same
   /// place unless it plays a loop.
   virtual int64_t looped(int64_t position) const = 0;
+  /// All its sound is live, and some goes into a file, where an outside transport knows no place
+  /// for it.
+  virtual bool records_live() const = 0;
   /// False when processing goes on until somebody stops it, or ends nobody knows where.
   virtual bool has_finite_length() const = 0;
   /// Where it ends then.

@@ -165,6 +165,15 @@ int64_t VMR_ENGINE::looped(int64_t position) const {
   return csetup ? csetup->looped(position) : position;
 }
 
+bool VMR_ENGINE::records_live() const {
+  const VMR_CHAINSETUP* csetup = impl_repp->csetup;
+  const auto is_live = [](const VMR_ENGINE_IMPL::ROUTE& route) {
+    return route.device || route.is_loop;
+  };
+  return csetup && csetup->loop_length() == 0 && std::ranges::all_of(impl_repp->inputs, is_live) &&
+         !std::ranges::all_of(impl_repp->outputs, is_live);
+}
+
 bool VMR_ENGINE::has_finite_length() const {
   const VMR_CHAINSETUP* csetup = impl_repp->csetup;
   DBC_REQUIRE(csetup != nullptr, "csetup_repp != 0");

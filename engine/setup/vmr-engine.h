@@ -87,6 +87,7 @@ class VMR_ENGINE : public VMR_DRIVEN_ENGINE {
   bool transport_hold() const override;
   int64_t current_position_in_samples() const override;
   int64_t looped(int64_t position) const override;
+  bool records_live() const override;
   double current_position_in_seconds() const;
   int buffersize() const;
   bool has_finite_length() const override;

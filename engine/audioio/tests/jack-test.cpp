@@ -170,10 +170,30 @@ TEST_F(Jack, LeavesAServerWithAnotherPeriod) {
   EXPECT_TRUE(WaitFor([&] { return engine->current_position_in_samples() > 10000; }));
 }
 
+TEST_F(Jack, OthersStartAndStopALiveTakeButDontMoveIt) {
+  house::AudioServer server(256, kTimeOut);
+  OTHER_CLIENT mouth("mouth");
+  record("mouth");
+  launch(false);
+  EXPECT_TRUE(WaitFor([&] { return recorded > 40; }));
+  jack_transport_locate(mouth, 0);
+  EXPECT_TRUE(WaitFor([&] { return recorded > 80; }));
+  jack_transport_stop(mouth);
+  EXPECT_TRUE(WaitFor([&] { return !engine->is_running(); }));
+  jack_transport_locate(mouth, 480000);
+  jack_transport_start(mouth);
+  EXPECT_TRUE(WaitFor([&] { return recorded > 120; }));
+  stop();
+  EXPECT_EQ(Disk()["take"].size(), recorded * 256);
+}
+
 TEST_F(Jack, FollowsTheTransport) {
   house::AudioServer server(256, kTimeOut);
   OTHER_CLIENT mouth("mouth");
   record("mouth");
+  select("play");
+  csetup.add_input(std::make_unique<MEMORY_FILE>("song"));
+  csetup.add_output(port("mouth"), true);
   launch(false);
   EXPECT_TRUE(
       WaitFor([&] { return jack_transport_query(mouth, nullptr) == JackTransportRolling; }));

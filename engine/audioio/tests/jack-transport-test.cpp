@@ -6,6 +6,7 @@
 #include "audioio/tests/fake-engine.h"
 
 using testing::ElementsAre;
+using testing::Pair;
 using FOLLOWER = JACK_TRANSPORT_FOLLOWER;
 
 namespace {
@@ -82,10 +83,11 @@ TEST(JackTransport, TellsTheEngineWhatToDo) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     const FAKE_ENGINE engine = Engine(c.engine);
-    const auto [order, position] = FOLLOWER(kPeriod).next(c.state, c.frame, engine);
+    FOLLOWER follower(kPeriod);
+    EXPECT_EQ(follower.is_ready(c.frame, engine), c.is_ready);
+    const auto [order, position] = follower.next(c.state, c.frame, engine);
     EXPECT_EQ(order, c.order);
     EXPECT_EQ(position, c.position);
-    EXPECT_EQ(FOLLOWER::is_ready(c.frame, engine), c.is_ready);
   }
 }
 
@@ -118,6 +120,61 @@ TEST(JackTransport, GivesATransportThatIsLedSomeTime) {
   follower.transport_has_moved();
   EXPECT_THAT(orders(JackTransportStopped, 0), ElementsAre(WAIT, WAIT, WAIT, LOCATE));
   EXPECT_THAT(orders(JackTransportStopped, 0), ElementsAre(WAIT, WAIT, WAIT, WAIT));
+}
+
+TEST(JackTransport, OthersStartAndStopALiveTakeButDontMoveIt) {
+  FOLLOWER follower(kPeriod);
+  FAKE_ENGINE engine = Engine({0, false});
+  engine.live = true;
+  const auto next = [&](jack_transport_state_t state, int64_t frame) {
+    const auto [order, position] = follower.next(state, frame, engine);
+    if (order == FOLLOWER::PLAY) engine.position += kPeriod;
+    return std::pair(order, position);
+  };
+  using enum FOLLOWER::ORDER;
+  // It begins where the song is, also when the user has led while that was elsewhere.
+  next(JackTransportStopped, 0);
+  engine.position = 96000;
+  follower.engine_has_led();
+  for (int n = 0; n < 3; ++n) next(JackTransportStopped, 96000);
+  EXPECT_THAT(next(JackTransportStarting, 7000), Pair(START, 7000));
+  engine.running = true;
+  engine.position = 7000;
+  EXPECT_EQ(next(JackTransportStarting, 7000).first, WAIT);
+  EXPECT_EQ(next(JackTransportRolling, 7000).first, PLAY);
+
+  // Somebody goes back, and what is played live isn't interrupted.
+  EXPECT_EQ(next(JackTransportStarting, 0).first, PLAY);
+  EXPECT_TRUE(follower.is_ready(0, engine));
+  EXPECT_EQ(next(JackTransportStarting, 0).first, PLAY);
+  EXPECT_EQ(next(JackTransportRolling, 0).first, PLAY);
+  // A missed period leaves a gap, as ever.
+  const int64_t end = engine.position;
+  EXPECT_THAT(next(JackTransportRolling, 2 * kPeriod), Pair(JOIN, end + kPeriod + kAhead));
+
+  // So does one in which the user had stopped the engine already.
+  follower.engine_has_led();
+  for (int n = 0; n < 3; ++n) next(JackTransportStarting, 2 * kPeriod);
+  EXPECT_THAT(next(JackTransportStarting, 2 * kPeriod), Pair(START, end + kPeriod));
+
+  engine.running = false;
+  follower.transport_has_moved();
+  EXPECT_EQ(next(JackTransportStopped, 96000).first, WAIT);
+  EXPECT_THAT(next(JackTransportStarting, 96000), Pair(START, end));
+  engine.running = true;
+  EXPECT_EQ(next(JackTransportRolling, 96000).first, PLAY);
+
+  // A period that was missed just before a stop leaves its gap, too.
+  next(JackTransportStopped, 96000 + 2 * kPeriod);
+  EXPECT_THAT(next(JackTransportStarting, 96000 + 2 * kPeriod), Pair(START, end + 2 * kPeriod));
+
+  // The user's own moves are the transport's, also where it was moved by little.
+  engine.position = end;
+  next(JackTransportStarting, end - kPeriod);
+  engine.position = kPeriod;
+  follower.engine_has_led();
+  for (int n = 0; n < 3; ++n) next(JackTransportStarting, kPeriod);
+  EXPECT_EQ(next(JackTransportStarting, kPeriod).first, WAIT);
 }
 
 TEST(JackTransport, ARecordingGetsItsWholeLength) {
