@@ -12,8 +12,8 @@ namespace {
 constexpr char kDefaultDevice[] = "hw:0";
 
 /// Paces the server by a sound card. While the card fails, the machine's clock takes over and the
-/// card is tried again after two seconds, four and so on; one that was unplugged is looked for at
-/// the next Start.
+/// card is tried again: within a second when it only loses sound; after two seconds, four and so on
+/// when it hangs. One that was unplugged is looked for at the next Start.
 class AlsaDriver : public DeviceDriver {
  public:
   using DeviceDriver::DeviceDriver;
@@ -101,10 +101,13 @@ class AlsaDriver : public DeviceDriver {
       Fail();
     }
     if (!fRuns && fPeriodsToRetry-- == 0) {
-      fRuns = StartCard() == 0 && ReadCard() == 0;
+      const int error = StartCard() == 0 ? ReadCard() : -EIO;
+      fRuns = error == 0;
       fLost |= fRuns;  // its periods begin at other times than the clock's
-      // A card that hangs costs time with each try.
-      fPause = fRuns ? 1 : std::min(2 * fPause, 64);
+      // Each try costs time, so the pauses double. A card that started, and only lost sound again,
+      // is tried soon: a busy machine is often late several times in a row.
+      const bool lost = error == -EPIPE || error == -ESTRPIPE;
+      fPause = lost ? std::clamp(2 * fPause, 1.0 / 64, 1.0) : std::clamp(2 * fPause, 2.0, 64.0);
       fPeriodsToRetry = static_cast<int>(fPause * fSettings.fSampleRate / fSettings.fBufferSize);
     }
     if (!fRuns) {
@@ -174,6 +177,7 @@ class AlsaDriver : public DeviceDriver {
   void Fail() {
     fRuns = false;
     fLost = true;
+    fPause = 0;
     fPeriodsToRetry = 0;
     fClock.Start(fSettings.fBufferSize, fSettings.fSampleRate);
   }
@@ -183,7 +187,7 @@ class AlsaDriver : public DeviceDriver {
 
   bool fRuns = false;  // else fClock paces
   bool fLost = false;  // the clients haven't heard of it yet
-  int fPause = 1;      // between tries, in seconds
+  double fPause = 0;   // between tries, in seconds
   int fPeriodsToRetry = 0;
   PeriodClock fClock;
 };

@@ -28,8 +28,11 @@ class Count {
   void Hear(int sample) {
     if (sample == 0) {
       silent_ = true;
+      pause_ = last_ > 0 ? pause_ + 1 : 0;
+      longest_pause_ = std::max<int>(longest_pause_, pause_);
       return;
     }
+    pause_ = 0;
     const int skipped = (sample - last_ - 1 + 2 * CYCLE) % CYCLE;
     if (last_ > 0 && (skipped % FRAMES != 0 || (skipped > 0 && !silent_))) {
       faults_++;
@@ -43,10 +46,14 @@ class Count {
   int Faults() const { return faults_; }
   /// The most samples without a gap.
   int Longest() const { return longest_; }
+  /// The most silent samples in a row after the first sound.
+  int LongestPause() const { return longest_pause_; }
   void Forget() { longest_ = in_a_row_ = 0; }
+  void ForgetPauses() { longest_pause_ = pause_ = 0; }
 
  private:
   std::atomic<int> last_ = 0, faults_ = 0, in_a_row_ = 0, longest_ = 0;
+  std::atomic<int> pause_ = 0, longest_pause_ = 0;
   std::atomic<bool> silent_ = true;
 };
 
@@ -169,7 +176,8 @@ TEST_F(AlsaDriverTest, PlaysAndRecordsEverySample) {
 }
 
 TEST_F(AlsaDriverTest, GoesOnAfterLosses) {
-  Set("SOUNDCARD_EVENTS", "overrun@20000 suspend@50000 overrun@60000 short@90000");
+  // The second one meets a card that has just been started again.
+  Set("SOUNDCARD_EVENTS", "overrun@20000 overrun@20001 suspend@50000 overrun@60000 short@90000");
   TestServer server(options_);
   {
     Channel left(1, 1), right(2, -1);
@@ -177,6 +185,7 @@ TEST_F(AlsaDriverTest, GoesOnAfterLosses) {
     EXPECT_TRUE(WaitFor([&] { return left.xruns >= 3; }));
     EXPECT_TRUE(left.HearsOn() && right.HearsOn());
     EXPECT_EQ(left.heard.Faults() + right.heard.Faults(), 0);
+    EXPECT_LT(left.heard.LongestPause(), 48000);
     EXPECT_TRUE(PlaysWell());
   }
   EXPECT_EQ(server.End(SIGTERM), 0);
@@ -202,6 +211,20 @@ TEST_F(AlsaDriverTest, KeepsTimeWithoutItsCard) {
   jack_set_freewheel(client.player(), 1);
   jack_set_freewheel(client.player(), 0);
   EXPECT_TRUE(client.HearsOn(5));
+}
+
+TEST_F(AlsaDriverTest, GoesOnAfterLossesWhenItsCardWasAway) {
+  // All of it happens again each time the card is opened.
+  Set("SOUNDCARD_EVENTS", "overrun@1024 overrun@1025 unplug@48000");
+  TestServer server(options_);
+  Channel client(1, 1);
+  scratch_.write("ready", "");
+  EXPECT_TRUE(WaitFor([&] { return client.heard.LongestPause() > 24000; }));
+  jack_set_freewheel(client.player(), 1);
+  jack_set_freewheel(client.player(), 0);
+  client.heard.ForgetPauses();
+  EXPECT_TRUE(client.HearsOn(10));
+  EXPECT_LT(client.heard.LongestPause(), 48000);
 }
 
 TEST_F(AlsaDriverTest, HasTheDirectionsThatItIsAskedFor) {
