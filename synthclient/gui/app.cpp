@@ -191,6 +191,7 @@ void PeloGtkApp::everything_is_told() {
     if (model.in_engine) {
       const bool is_new = std::exchange(model.is_arriving, false);
       if (is_new && model.metadata[kFileDigest].empty()) model.set_file(model.filename);
+      patch->window()->keep_view();
       continue;
     }
     patch_disabled(path);

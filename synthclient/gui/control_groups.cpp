@@ -145,6 +145,7 @@ bool NumberEntry::on_output() { return keeps_text_; }
 
 SliderControlGroup::SliderControlGroup(ControlPanel& panel, std::shared_ptr<PortModel> port)
     : ControlGroup(panel, std::move(port)),
+      has_range_(port_->min < port_->max),
       range_label_("Range: "),
       dash_label_(" - "),
       min_(5),
@@ -178,8 +179,10 @@ SliderControlGroup::SliderControlGroup(ControlPanel& panel, std::shared_ptr<Port
   scale_.signal_value_changed().connect(sigc::mem_fun(*this, &SliderControlGroup::slider_changed));
   value_.signal_value_changed().connect(sigc::mem_fun(*this, &SliderControlGroup::value_changed));
   for (NumberEntry* bound : {&min_, &max_}) {
-    bound->signal_value_changed().connect(
-        [this] { change_range(min_.get_value(), max_.get_value()); });
+    bound->signal_value_changed().connect([this] {
+      if (!showing_) has_range_ = true;
+      change_range(min_.get_value(), max_.get_value());
+    });
   }
   scale_.signal_event().connect(sigc::mem_fun(*this, &SliderControlGroup::slider_event));
   // He may lose the slider without releasing the button.
@@ -232,8 +235,12 @@ void SliderControlGroup::value_changed() {
   float value = value_.get_value();
   // Arrows end where the range does; a typed value widens it.
   if (!value_.take_typed()) {
-    value = std::clamp(value, std::min(port_->user_min, port_->value),
-                       std::max(port_->user_max, port_->value));
+    if (has_range_) {
+      value = std::clamp(value, std::min(port_->user_min, port_->value),
+                         std::max(port_->user_max, port_->value));
+    } else if (port_->value >= port_->min) {
+      value = std::max(value, port_->user_min);  // a gain that is turned down ends in silence
+    }
   }
   if (value < port_->user_min || value > port_->user_max) {
     change_range(std::min(value, port_->user_min), std::max(value, port_->user_max));

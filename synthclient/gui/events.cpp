@@ -46,8 +46,8 @@ void run(const NewPatchEvent& event) {
     added->plugin = patch->plugin;
     patch = added;
   }
-  patch->is_arriving = is_told;
   program.app->add_patch(patch, is_shown || view);
+  patch->is_arriving = is_told;  // only now: what replaces a lost one keeps its view
   const PatchController* shown = program.app->patch_controller(patch->path());
   if (view && shown) shown->canvas().scroll_to(*view);
 }

@@ -17,16 +17,17 @@ void LoadSubpatchWindow::set_patch(std::shared_ptr<PatchModel> patch,
   default_position_ = std::move(default_position);
 }
 
-void LoadSubpatchWindow::go_to_last_folder() {
-  if (!folder_.empty()) set_current_folder(folder_);
+void LoadSubpatchWindow::select_last_file() {
+  if (file_.empty()) return;
+  set_current_folder(folder_of(file_));  // reads it anew: it may be gone
+  select_filename(file_);
 }
 
 void LoadSubpatchWindow::load(const std::string& name, uint32_t polyphony) {
   if (poly_from_parent_.get_active()) polyphony = patch_->polyphony;
   if (new_module == ModulePosition()) new_module = default_position_();
   auto patch = std::make_unique<PatchModel>(patch_->path() + "/" + name, polyphony);
-  patch->filename = get_filename();
-  folder_ = folder_of(patch->filename);
+  patch->filename = file_ = get_filename();
   patch->parent = patch_;
   patch->x = new_module.x;
   patch->y = new_module.y;

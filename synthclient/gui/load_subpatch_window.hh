@@ -16,8 +16,8 @@ class LoadSubpatchWindow : public PatchFileDialog {
   void set_patch(std::shared_ptr<PatchModel> patch,
                  std::function<ModulePosition()> default_position);
 
-  /// To where the last subpatch came from, into whatever patch.
-  void go_to_last_folder();
+  /// The one that was loaded last, into whatever patch.
+  void select_last_file();
 
   ModulePosition new_module;  ///< where the next subpatch goes
 
@@ -27,7 +27,7 @@ class LoadSubpatchWindow : public PatchFileDialog {
   Gtk::RadioButton& poly_from_parent_;
   std::shared_ptr<PatchModel> patch_;
   std::function<ModulePosition()> default_position_;
-  static inline std::string folder_;  // see go_to_last_folder
+  static inline std::string file_;  // see select_last_file
 };
 
 }  // namespace PeloGtk

@@ -35,6 +35,7 @@ PatchWindow::PatchWindow(GtkWindow* cobject, const Description& description)
     const double zoom = std::round(zoom_scale_.get_value() * 4) / 4;  // the canvas knows no other
     zoom_scale_.set_value(zoom);
     controller_->canvas().set_zoom(zoom);
+    view_is_chosen_ = true;
   });
 
   for (Gtk::Range* bar : std::initializer_list<Gtk::Range*>{scrolled_window_.get_hscrollbar(),
@@ -80,12 +81,10 @@ void PatchWindow::set_patch_controller(PatchController& controller) {
 }
 
 void PatchWindow::show_modules() {
+  if (view_is_chosen_ || !visible()) return;
+  keep_view();
   const PatchModel& patch = *controller_->model();
-  const auto file = patch.metadata.find(kPartlyLoadedFile);
-  const bool is_marked = file != patch.metadata.end();
-  if (patch.filename.empty() && !is_marked) view_is_chosen_ = true;  // it is a new one
-  if (view_is_chosen_ || patch.children.empty()) return;
-  view_is_chosen_ = !is_marked || file->second.empty();
+  if (patch.children.empty()) return;
 
   constexpr double kMargin = 20, kModule = 150;
   PatchBay::Point corner = {1e9, 1e9}, first = corner;
@@ -100,10 +99,17 @@ void PatchWindow::show_modules() {
                                    std::max(corner.y - kMargin, first.y + kModule - height)});
 }
 
+void PatchWindow::keep_view() {
+  const PatchModel& patch = *controller_->model();
+  const auto file = patch.metadata.find(kPartlyLoadedFile);
+  const bool is_loading = file != patch.metadata.end() && !file->second.empty();
+  view_is_chosen_ |= visible() && !is_loading && !patch.is_arriving;
+}
+
 void PatchWindow::show() {
-  show_modules();
   if (position_stored_) move(x_, y_);
   Gtk::Window::show();
+  show_modules();
   deiconify();
 }
 
@@ -158,7 +164,7 @@ LoadPluginWindow& PatchWindow::load_plugin_window() {
 }
 LoadSubpatchWindow& PatchWindow::load_subpatch_window() {
   LoadSubpatchWindow& dialog = make_once(load_subpatch_window_, "load_subpatch_win");
-  if (!dialog.is_visible()) dialog.go_to_last_folder();
+  if (!dialog.is_visible()) dialog.select_last_file();
   return dialog;
 }
 NewSubpatchWindow& PatchWindow::new_subpatch_window() {

@@ -44,9 +44,11 @@ class PatchWindow : public Gtk::Window {
   /// One that the engine has just offered.
   void add_plugin(std::shared_ptr<const PluginModel> plugin);
 
-  /// To be called when a patch may have all its modules: those of a loaded one are brought into
-  /// view, unless the user has scrolled.
+  /// To be called when the engine has told more of a patch: in an open window its modules are
+  /// brought into view, unless the user has scrolled or zoomed.
   void show_modules();
+  /// An open window's view is the user's from now on, unless more of the patch is still to come.
+  void keep_view();
   /// Asks for the name.
   void save_patch_as();
 

@@ -74,6 +74,7 @@ void PeloModule::move_to(PatchBay::Point position) {
   Module::move_to(position);
   node_->x = position.x;
   node_->y = position.y;
+  if (patch_controller_.model()->is_arriving) patch_controller_.window()->show_modules();
 }
 
 void PeloModule::store_location() {

@@ -158,6 +158,19 @@ TEST_F(ControlsTest, KeysMoveASliderInRoundSteps) {
     EXPECT_EQ(port->value, min);
     EXPECT_EQ(port->user_min, min);
   }
+
+  const auto gain = Port("/synth/amp/Gain", 1, 0, 0);  // The slider's range is our own.
+  const Entries entries(Show({gain}));
+  entries.value.grab_focus();
+  Do("key Up");
+  EXPECT_GT(gain->value, 1);
+  Do("key --delay 0 --repeat 12 Next");
+  EXPECT_EQ(gain->value, 0);
+  widgets::Type(entries.max, "1.05");  // Now it is the user's.
+  Do("key Return");
+  entries.value.grab_focus();
+  Do("key --delay 0 --repeat 12 Prior");
+  EXPECT_EQ(gain->value, 1.05f);
 }
 
 TEST_F(ControlsTest, KeysReachAllOfALongPanelAndCloseIt) {

@@ -171,6 +171,7 @@ TEST_F(WindowsTest, PatchFilesAreLoadedWithTheUsersChoices) {
   const house::ScratchFolder folder;
   const std::string file =
       folder.write("bass.pelo", "<patch><name>bass</name><polyphony>2</polyphony></patch>");
+  folder.write("a.pelo", "");  // which GTK would suggest
   const auto choose = [&](const std::string& dialog) {
     auto& chooser = Named<Gtk::FileChooserDialog>(dialog);
     chooser.set_filename(file);
@@ -203,11 +204,15 @@ TEST_F(WindowsTest, PatchFilesAreLoadedWithTheUsersChoices) {
   EXPECT_TRUE(client->Await([] { return IsRunning("/synth/lead"); }));
   EXPECT_TRUE(client->engine.wait_for("/pelo/synth/create_patch /synth/lead 4"));
 
-  // The next patch probably gets its subpatches from there, too.
+  // The same file can be loaded again at once, under another name or into another patch.
+  Keys(*Patch("/synth").window(), "alt+a l");
+  auto& again = Named<Gtk::FileChooserDialog>("load_subpatch_win");
+  EXPECT_TRUE(client->Await([&] { return again.get_filename() == file; }));
+  Click("load_subpatch_cancel_button");
   Keys(*Patch("/bass").window(), "alt+a l");
   auto& next = Named<Gtk::FileChooserDialog>("load_subpatch_win");
   EXPECT_TRUE(client->Await([&] { return next.get_filename() == file; }));
-  Do("type --delay 0 " + folder.path("other"));  // instead of the first one, which GTK suggests
+  Do("type --delay 0 " + folder.path("other"));  // replaces the name that stands there
   EXPECT_TRUE(client->Await([&] { return next.get_filename() == folder.path("other"); }));
   Do("key Escape");
 }
@@ -555,7 +560,17 @@ TEST_F(WindowsTest, TheUserKnowsWhetherTheEngineAnswersAndHasHisPatches) {
     client->engine.notify("/pelo/metadata/update", {path, "filename", bass.filename});
     client->engine.notify("/pelo/metadata/update", {path, kFileDigest, digest});
   }
-  EXPECT_TRUE(client->Await([] { return program.app->patch_controller("/pad"); }));
+  client->engine.notify("/pelo/new_node", {"/pad/osc", 1, "LADSPA", "oscillators.so", "sine"});
+  client->engine.notify("/pelo/new_node_end");
+  EXPECT_TRUE(client->Await([] { return program.app->module("/pad/osc"); }));
+  Patch("/pad").window()->show();  // before the engine tells where its module is
+  client->engine.notify("/pelo/metadata/update", {"/pad/osc", "module-x", "100"});
+  PeloPatchBayArea& canvas = Patch("/pad").canvas();
+  EXPECT_TRUE(client->Await([&] { return canvas.scroll_offsets().x < 100; }));
+  const PatchBay::Point view = canvas.scroll_offsets();
+  const PatchBay::Point grip = program.app->module("/pad/osc")->position() + PatchBay::Point{4, 4};
+  Do(pointer::To(canvas, grip) + "mousedown 1" +
+     pointer::To(canvas, grip + PatchBay::Point{50, 0}) + "mouseup 1");
   EXPECT_TRUE(client->Await([] {  // until it has told everything
     for (const FakeEngine::Request& request : client->engine.requests()) {
       if (!request.text.starts_with("/pelo/request/all_objects")) continue;
@@ -564,6 +579,8 @@ TEST_F(WindowsTest, TheUserKnowsWhetherTheEngineAnswersAndHasHisPatches) {
     return program.controller->engine_state() == EngineState::ANSWERS;
   }));
   EXPECT_TRUE(client->Await([] { return !Patch("/pad").model()->file_has_changed(); }));
+  Patch("/pad").window()->show();  // once more
+  EXPECT_EQ(canvas.scroll_offsets(), view);
   EXPECT_FALSE(Patch("/bass").model()->file_has_changed());
   EXPECT_TRUE(Patch("/organ").model()->file_has_changed());
   for (const auto& [path, digest] : patches) {
