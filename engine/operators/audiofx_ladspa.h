@@ -69,7 +69,7 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   /// Starts all instances from silence.
   void activate();
   void deactivate();
-  void restart();
+  void reactivate();
   /// To what the buffer holds from sample `start` on.
   void connect_audio_ports(int start = 0);
   bool is_connected() const;

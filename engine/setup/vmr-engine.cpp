@@ -69,8 +69,11 @@ VMR_ENGINE_IMPL::VMR_ENGINE_IMPL(VMR_CHAINSETUP* chainsetup)
     if (const std::vector<size_t> sources = chainsetup->inputs_with_file_of(n); !sources.empty())
       outputs[n].source = &inputs[sources.front()];
 
-  for (size_t n = 0; n < chainsetup->chains.size(); ++n)
-    chain_buffers.push_back(std::make_unique<SAMPLE_BUFFER>(buffersize, channels));
+  // Some LADSPA plug-ins read twice as many samples as there are. Behind these they find silence.
+  for (size_t n = 0; n < chainsetup->chains.size(); ++n) {
+    chain_buffers.push_back(std::make_unique<SAMPLE_BUFFER>(2 * buffersize, channels));
+    chain_buffers.back()->set_length_in_samples(buffersize);
+  }
   connect_chains();
   compute_recording_offset();
 }

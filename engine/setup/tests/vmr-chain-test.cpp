@@ -143,6 +143,20 @@ TEST(Chain, ANewRunFromTheBeginningGivesTheSame) {
   }
 }
 
+TEST(Chain, EchoesFadeAwayWhenItMovesToItsBeginning) {
+  SAMPLE_BUFFER buffer(100, 1);
+  CHAIN chain;
+  chain.set_samples_per_second(1000);
+  chain.add_chain_operator(VMR_OBJECT_FACTORY::create_ladspa_plugin("-el:delay_5s,0.1,0.5"));
+  chain.init(&buffer, 1, 1);
+  std::fill_n(buffer.buffer[0].get(), 100, 1.0f);
+  chain.process();
+  chain.seek_to_beginning();
+  buffer.silence();
+  chain.process();
+  EXPECT_EQ(buffer.buffer[0][50], 0.5f);
+}
+
 TEST(Chain, MutesAndBypassesWhileItsControllersGoOn) {
   CHAIN chain;
   chain.set_samples_per_second(44100);

@@ -1,5 +1,6 @@
 #include "setup/vmr-engine.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <deque>
@@ -76,9 +77,19 @@ class ECHO : public CHAIN_OPERATOR {
     }
   }
 
- private:
+ protected:
   SAMPLE_BUFFER* buffer_ = nullptr;
+
+ private:
   std::deque<float> last_;
+};
+
+/// Plays what lies behind the sound, as some LADSPA plug-ins do.
+class READS_TOO_FAR : public ECHO {
+  void process() override {
+    const int length = buffer_->length_in_samples();
+    std::copy_n(buffer_->buffer[0].get() + length, length, buffer_->buffer[0].get());
+  }
 };
 
 class EngineTest : public SETUP_TEST {
@@ -209,6 +220,14 @@ TEST_F(EngineTest, EchoesGoOnWhenOneFileOfAMixEndsBeforeTheOthers) {
       EXPECT_EQ(card.played[n], echoes[0][n] + echoes[1][n]) << n;
     }
   }
+}
+
+TEST_F(EngineTest, BehindTheSoundOfAChainIsSilence) {
+  input({"1"}, "in", Ramp(40));
+  output({"1"}, "out");
+  csetup.add_chain_operator(std::make_unique<READS_TOO_FAR>());
+  run();
+  EXPECT_EQ(Disk()["out"], std::vector<float>(40));
 }
 
 TEST_F(EngineTest, StopsAtTheProcessingLengthAndPlaysAgainFromTheBeginning) {
