@@ -15,6 +15,7 @@
 #include "operators/osc-sine.h"
 #include "setup/tests/setup-fixture.h"
 #include "setup/vmr-chain.h"
+#include "setup/vmr-object-factory.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -152,6 +153,13 @@ class EngineTest : public SETUP_TEST {
     thread = std::thread([this] { engine->exec(false); });
   }
   void post(int command, double value = 0) { engine->post_command(command, value); }
+  /// What the launched engine makes of "in", from the beginning on.
+  std::vector<float> play() {
+    post(VMR_ENGINE::engine_cmd_set_position, 0);
+    post(VMR_ENGINE::engine_cmd_start);
+    EXPECT_TRUE(engine->wait_for_stop(60));
+    return Disk()["out"];
+  }
   /// Carries out the commands and nothing else.
   void command(const std::vector<std::pair<int, double>>& commands) {
     make_engine();
@@ -245,6 +253,28 @@ TEST_F(EngineTest, StopsAtTheProcessingLengthAndPlaysAgainFromTheBeginning) {
     EXPECT_EQ(Disk()["recorded"].size(), static_cast<size_t>(length));
     periods = 0;
   }
+}
+
+TEST_F(EngineTest, ARunFromTheBeginningHasNoEchoesOfTheLastOne) {
+  input({"1"}, "in", Ramp(40));
+  output({"1"}, "out");
+  csetup.add_chain_operator(VMR_OBJECT_FACTORY::create_ladspa_plugin("-el:delay_5s,0.001,0.5"));
+  launch();
+  const std::vector<float> first = play();
+  EXPECT_EQ(play(), first);
+}
+
+TEST_F(EngineTest, AnEffectSoundsTheSameAfterTheShortEndOfAFile) {
+  input({"1"}, "in", Ramp(41));
+  output({"1"}, "out");
+  launch();
+  const auto flange = [&] {
+    csetup.chains[0]->clear();
+    csetup.add_chain_operator(VMR_OBJECT_FACTORY::create_chain_operator("-etl:0.2,5,50,1000"));
+    return play();
+  };
+  const std::vector<float> first = flange();
+  EXPECT_EQ(flange(), first);
 }
 
 TEST_F(EngineTest, LoopsWithoutAGap) {
