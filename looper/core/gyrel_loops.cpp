@@ -409,14 +409,19 @@ void LoopManager::SelectPulse(int pulseindex, bool fromloop) {
 }
 
 void LoopManager::TapPulse(int pulseindex, bool newlen) {
-  if (Pulse* const pulse = pulses_[pulseindex].pulse) {
+  PulsePlace& place = pulses_[pulseindex];
+  const uint64_t now = app_.rp->samplecnt;
+  if (Pulse* const pulse = place.pulse) {
+    // Nobody taps six beats a second: a pedal has bounced, or its player has slipped.
+    if (newlen && now - place.lasttap < app_.srate / 6) return;
     pulse->Tap(newlen);
-    pulses_[pulseindex].is_loaded = false;
+    place.is_loaded = false;
     if (newlen && pulseindex != curpulse) SetCurrentPulse(pulseindex);
     app_.audio->RelocateTransport(0);
   } else if (newlen) {
     AddPulse(pulseindex, 0)->Tap(true);  // the next tap makes it a tempo
   }
+  if (newlen) place.lasttap = now;
 }
 
 void LoopManager::DeletePulse(int pulseindex) {

@@ -21,9 +21,7 @@ void Pulse::Tap(bool newlen) {
     const nframes_t oldlen = len_, pos = GetPos();
     if (newlen) {
       const uint64_t elapsed = prevtap_ ? now - *prevtap_ : 0;
-      // No beat is shorter than a sixth of a second: who taps again so soon has slipped.
-      const bool is_beat = elapsed >= app_.srate / 6;
-      if (is_beat && (oldlen == 0 || elapsed < uint64_t{5} * oldlen)) len_ = elapsed;
+      if (elapsed >= kShortest && (oldlen == 0 || elapsed < uint64_t{5} * oldlen)) len_ = elapsed;
       prevtap_ = now;
     }
     curpos_ = pos >= oldlen - pos ? nframes_t{len_} : 0;

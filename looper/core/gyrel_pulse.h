@@ -21,8 +21,8 @@ class Pulse : public Processor {
 
   void process(bool pre, nframes_t len, AudioBuffers& ab) override;
 
-  /// With `newlen`, the time since the last such tap becomes the length, if it can be a beat. The
-  /// next downbeat comes at once when it is nearer than the last one, else a full length later.
+  /// With `newlen`, the time since the last such tap becomes the length. The next downbeat comes at
+  /// once when it is nearer than the last one, else a full length later.
   void Tap(bool newlen);
   void SwitchMetronome(bool active);
   /// Starts with the next downbeat; stops at once.

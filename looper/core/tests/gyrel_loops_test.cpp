@@ -404,6 +404,22 @@ TEST_F(LoopManagerTest, LoadedLoopFindsAPlaceAndItsPulse) {
   EXPECT_EQ(mgr.numloops, 3);
 }
 
+/// Each step on it counts once, from its first hit on.
+TEST_F(LoopManagerTest, PedalThatBouncesTapsTheTempo) {
+  TapPulseEvent tap;
+  tap.newlen = 1;
+  for (const int current : {-1, 0, 0}) {
+    Run(45);
+    Send(tap);
+    Run(5);
+    Send(tap);
+    EXPECT_EQ(mgr.curpulse, current);
+  }
+  Run();
+  EXPECT_EQ(app.rp->GetCurrentPulse()->GetLength(), 50 * kPeriod);
+  EXPECT_EQ(app.rp->GetCurrentPulse()->GetPos(), 6 * kPeriod);
+}
+
 /// However many there are, and whatever was tapped before.
 TEST_F(LoopManagerTest, LoadedLoopsKeepTheirTemposForThemselves) {
   const auto tap = [&] {

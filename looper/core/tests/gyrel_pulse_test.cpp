@@ -70,7 +70,6 @@ TEST_F(PulseTest, CyclesBeginInsidePeriods) {
 }
 
 TEST_F(PulseTest, SecondTapSetsTheLengthAndLaterOnesAdjustIt) {
-  rig_.app.srate = 8000;  // a beat is a few periods
   Pulse* const pulse = Add(0);
   pulse->Tap(true);
   EXPECT_EQ(Run(10), "..........");
@@ -97,15 +96,6 @@ TEST_F(PulseTest, SecondTapSetsTheLengthAndLaterOnesAdjustIt) {
   pulse->Tap(true);
   Run(1);
   EXPECT_EQ(pulse->GetLength(), 31 * kFrames);
-
-  // A second hit by mistake changes nothing, and the next tap sets the length again.
-  Run(2);
-  pulse->Tap(true);
-  Run(100);
-  EXPECT_EQ(pulse->GetLength(), 31 * kFrames);
-  pulse->Tap(true);
-  Run(1);
-  EXPECT_EQ(pulse->GetLength(), 100 * kFrames);
 }
 
 TEST_F(PulseTest, ClicksOnDownbeats) {
