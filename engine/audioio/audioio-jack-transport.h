@@ -54,6 +54,7 @@ class JACK_TRANSPORT_FOLLOWER {
   bool has_moved_ = false;
   bool has_played_ = false;  ///< since the user has led
   int64_t lead_ = 0;         ///< of a live take before a transport that others have moved
-  /// Where that take will find the transport if nobody moves it; 0: none has begun, -1: unknown.
+  /// Where that take will find the transport if nobody moves it; 0: none has begun, -1: unknown, as
+  /// behind a new connection, which may find a take under way.
   int64_t expected_ = -1;
 };

@@ -143,7 +143,8 @@ TEST(JackTransport, OthersStartAndStopALiveTakeButDontMoveIt) {
   EXPECT_EQ(next(JackTransportStarting, 7000).first, WAIT);
   EXPECT_EQ(next(JackTransportRolling, 7000).first, PLAY);
 
-  // Somebody goes back, and what is played live isn't interrupted.
+  // Somebody goes a little ahead, then back, and what is played live isn't interrupted.
+  EXPECT_EQ(next(JackTransportStarting, 7000 + 2 * kPeriod).first, PLAY);
   EXPECT_EQ(next(JackTransportStarting, 0).first, PLAY);
   EXPECT_TRUE(follower.is_ready(0, engine));
   EXPECT_EQ(next(JackTransportStarting, 0).first, PLAY);
@@ -175,6 +176,18 @@ TEST(JackTransport, OthersStartAndStopALiveTakeButDontMoveIt) {
   follower.engine_has_led();
   for (int n = 0; n < 3; ++n) next(JackTransportStarting, kPeriod);
   EXPECT_EQ(next(JackTransportStarting, kPeriod).first, WAIT);
+
+  // It may be older than the connection: somebody has changed the server's period. And missed
+  // periods are no move, however many they are.
+  follower = FOLLOWER(kPeriod);
+  engine.running = false;
+  engine.position = 96000;
+  EXPECT_THAT(next(JackTransportStarting, 0), Pair(START, 96000));
+  engine.running = true;
+  EXPECT_EQ(next(JackTransportRolling, 0).first, PLAY);
+  EXPECT_THAT(next(JackTransportRolling, 20 * kPeriod), Pair(JOIN, 96000 + 20 * kPeriod + kAhead));
+  engine.position = 96000 + 20 * kPeriod + kAhead;
+  EXPECT_THAT(next(JackTransportStarting, 21 * kPeriod), Pair(START, 96000 + 21 * kPeriod));
 }
 
 TEST(JackTransport, ARecordingGetsItsWholeLength) {
