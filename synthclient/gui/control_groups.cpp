@@ -145,7 +145,6 @@ bool NumberEntry::on_output() { return keeps_text_; }
 
 SliderControlGroup::SliderControlGroup(ControlPanel& panel, std::shared_ptr<PortModel> port)
     : ControlGroup(panel, std::move(port)),
-      has_range_(port_->min < port_->max),
       range_label_("Range: "),
       dash_label_(" - "),
       min_(5),
@@ -180,7 +179,7 @@ SliderControlGroup::SliderControlGroup(ControlPanel& panel, std::shared_ptr<Port
   value_.signal_value_changed().connect(sigc::mem_fun(*this, &SliderControlGroup::value_changed));
   for (NumberEntry* bound : {&min_, &max_}) {
     bound->signal_value_changed().connect([this] {
-      if (!showing_) has_range_ = true;
+      if (!showing_) port_->has_user_range = true;
       change_range(min_.get_value(), max_.get_value());
     });
   }
@@ -235,12 +234,16 @@ void SliderControlGroup::value_changed() {
   float value = value_.get_value();
   // Arrows end where the range does; a typed value widens it.
   if (!value_.take_typed()) {
-    if (has_range_) {
-      value = std::clamp(value, std::min(port_->user_min, port_->value),
-                         std::max(port_->user_max, port_->value));
-    } else if (port_->value >= port_->min) {
-      value = std::max(value, port_->user_min);  // a gain that is turned down ends in silence
+    double min = as_decimal(std::min(port_->user_min, port_->value));
+    double max = as_decimal(std::max(port_->user_max, port_->value));
+    const bool has_range = port_->min < port_->max || port_->has_user_range;
+    if (!has_range) {  // What is shown is only our own: they widen it, too, but by single steps.
+      double step, page;
+      value_.get_increments(step, page);
+      if (port_->value >= port_->user_max) max += step;
+      if (port_->value < port_->min) min -= step;  // a gain that is turned down ends in silence
     }
+    value = std::clamp<double>(value, min, max);
   }
   if (value < port_->user_min || value > port_->user_max) {
     change_range(std::min(value, port_->user_min), std::max(value, port_->user_max));

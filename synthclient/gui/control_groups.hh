@@ -95,7 +95,6 @@ class SliderControlGroup : public ControlGroup {
   void hold(bool held);
 
   bool held_ = false;
-  bool has_range_;  ///< the port's, or one that the user has entered; else the slider's is our own
   Gtk::HBox header_, range_box_, slider_box_;
   Gtk::Label range_label_, dash_label_;
   NumberEntry min_, max_, value_;

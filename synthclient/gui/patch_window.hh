@@ -74,7 +74,7 @@ class PatchWindow : public Gtk::Window {
 
   PatchController* controller_ = nullptr;
   bool enable_callbacks_ = true;
-  bool view_is_chosen_ = false;  // by the user, or once and for all by show_modules
+  bool view_is_chosen_ = false;  // by the user, or once and for all by keep_view
   bool position_stored_ = false;
   int x_ = 0, y_ = 0;
   static inline std::string save_folder_;  // of the last patch that was saved, from any window

@@ -57,6 +57,7 @@ struct PortModel {
   float default_value = 0;
   float min = 0, user_min = 0;  ///< user_...: the range that the user chose
   float max = 0, user_max = 0;
+  bool has_user_range = false;  ///< entered as such, not just widened by a value
   float value = 0;
   bool connected = false;  ///< to another port, which then decides the value
 

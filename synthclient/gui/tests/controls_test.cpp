@@ -164,11 +164,13 @@ TEST_F(ControlsTest, KeysMoveASliderInRoundSteps) {
   entries.value.grab_focus();
   Do("key Up");
   EXPECT_GT(gain->value, 1);
+  Do("key ctrl+Prior");  // to the end, but there is none
+  EXPECT_LT(gain->value, 1.1);
   Do("key --delay 0 --repeat 12 Next");
   EXPECT_EQ(gain->value, 0);
-  widgets::Type(entries.max, "1.05");  // Now it is the user's.
+  widgets::Type(entries.max, "1.05");  // Now it is the user's, in all panels.
   Do("key Return");
-  entries.value.grab_focus();
+  Entries(Show({gain})).value.grab_focus();
   Do("key --delay 0 --repeat 12 Prior");
   EXPECT_EQ(gain->value, 1.05f);
 }
