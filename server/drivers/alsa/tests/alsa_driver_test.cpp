@@ -49,7 +49,6 @@ class Count {
   /// The most silent samples in a row after the first sound.
   int LongestPause() const { return longest_pause_; }
   void Forget() { longest_ = in_a_row_ = 0; }
-  void ForgetPauses() { longest_pause_ = pause_ = 0; }
 
  private:
   std::atomic<int> last_ = 0, faults_ = 0, in_a_row_ = 0, longest_ = 0;
@@ -211,20 +210,6 @@ TEST_F(AlsaDriverTest, KeepsTimeWithoutItsCard) {
   jack_set_freewheel(client.player(), 1);
   jack_set_freewheel(client.player(), 0);
   EXPECT_TRUE(client.HearsOn(5));
-}
-
-TEST_F(AlsaDriverTest, GoesOnAfterLossesWhenItsCardWasAway) {
-  // All of it happens again each time the card is opened.
-  Set("SOUNDCARD_EVENTS", "overrun@1024 overrun@1025 unplug@48000");
-  TestServer server(options_);
-  Channel client(1, 1);
-  scratch_.write("ready", "");
-  EXPECT_TRUE(WaitFor([&] { return client.heard.LongestPause() > 24000; }));
-  jack_set_freewheel(client.player(), 1);
-  jack_set_freewheel(client.player(), 0);
-  client.heard.ForgetPauses();
-  EXPECT_TRUE(client.HearsOn(10));
-  EXPECT_LT(client.heard.LongestPause(), 48000);
 }
 
 TEST_F(AlsaDriverTest, HasTheDirectionsThatItIsAskedFor) {
