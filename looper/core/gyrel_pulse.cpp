@@ -21,7 +21,10 @@ void Pulse::Tap(bool newlen) {
     const nframes_t oldlen = len_, pos = GetPos();
     if (newlen) {
       const uint64_t elapsed = prevtap_ ? now - *prevtap_ : 0;
-      if (elapsed >= kShortest && (oldlen == 0 || elapsed < uint64_t{5} * oldlen)) len_ = elapsed;
+      // After a long pause the length stays. One under a sixth of a second is no beat that anybody
+      // has tapped: a tap within two seconds makes it one.
+      const uint64_t pause = oldlen < app_.srate / 6 ? 2 * app_.srate : 5 * uint64_t{oldlen};
+      if (elapsed >= kShortest && (oldlen == 0 || elapsed < pause)) len_ = elapsed;
       prevtap_ = now;
     }
     curpos_ = pos >= oldlen - pos ? nframes_t{len_} : 0;

@@ -96,6 +96,15 @@ TEST_F(PulseTest, SecondTapSetsTheLengthAndLaterOnesAdjustIt) {
   pulse->Tap(true);
   Run(1);
   EXPECT_EQ(pulse->GetLength(), 31 * kFrames);
+
+  // One that is too short for a beat can be tapped again.
+  Run(14);
+  pulse->Tap(true);
+  Run(100);
+  EXPECT_EQ(pulse->GetLength(), 15 * kFrames);
+  pulse->Tap(true);
+  Run(1);
+  EXPECT_EQ(pulse->GetLength(), 100 * kFrames);
 }
 
 TEST_F(PulseTest, ClicksOnDownbeats) {
