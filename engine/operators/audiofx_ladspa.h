@@ -36,6 +36,7 @@ class EFFECT_LADSPA : public EFFECT_BASE {
 
   void init(SAMPLE_BUFFER* sbuf) override;
   void release() override;
+  void forget_sound() override;
   void process() override;
 
  private:
@@ -69,7 +70,6 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   /// Starts all instances from silence.
   void activate();
   void deactivate();
-  void reactivate();
   /// To what the buffer holds from sample `start` on.
   void connect_audio_ports(int start = 0);
   bool is_connected() const;

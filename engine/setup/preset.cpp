@@ -254,6 +254,10 @@ void PRESET::restart() {
   for (auto& chain : chains_) chain->seek_to_beginning();
 }
 
+void PRESET::forget_sound() {
+  for (auto& chain : chains_) chain->forget_sound();
+}
+
 int PRESET::output_channels(int input_channels) const {
   int channels = input_channels;
   if (!chains_.empty())

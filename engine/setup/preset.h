@@ -60,6 +60,7 @@ class PRESET : public CHAIN_OPERATOR, public VMR_SAMPLERATE_AWARE {
   void release() override;
   void process() override;
   void restart() override;
+  void forget_sound() override;
   /// What the first chain makes of them.
   int output_channels(int input_channels) const override;
   void set_samples_per_second(int rate) override;

@@ -299,6 +299,10 @@ void CHAIN::release() {
   initialized_rep = false;
 }
 
+void CHAIN::forget_sound() {
+  for (auto& chainop : chainops_rep) chainop->forget_sound();
+}
+
 void CHAIN::disconnect_buffer() {
   audioslot_repp = nullptr;
   release();

@@ -210,9 +210,7 @@ void VMR_ENGINE_IMPL::seek_stopped(VMR_ENGINE& engine, Seek seek) {
     engine.start_operation();
     --pending_starts;
   } else if (const VMR_CHAINSETUP& setup = *csetup; setup.position_in_samples() == 0) {
-    // Plug-ins would begin the song with what they played before the stop.
-    for (const auto& chain : setup.chains) chain->release();
-    connect_chains();
+    for (const auto& chain : setup.chains) chain->forget_sound();
   }
 }
 

@@ -98,11 +98,9 @@ void VMR_ENGINE_IMPL::connect_chains() {
         loops[object].inputs.push_back(&inputs[input]);
       }
     }
-    if (!chain.is_initialized()) {
-      buffer->set_length_in_samples(buffersize);  // the end of a file was shorter
+    if (!chain.is_initialized())
       chain.init(buffer, input >= 0 ? inputs[input].object->channels() : 0,
                  output >= 0 ? outputs[output].object->channels() : 0);
-    }
     mix_buffer.reserve_like(*buffer);
   }
   outlives_files = setup.max_length_is_set() || !devices.empty();

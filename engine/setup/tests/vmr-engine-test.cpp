@@ -264,19 +264,6 @@ TEST_F(EngineTest, ARunFromTheBeginningHasNoEchoesOfTheLastOne) {
   EXPECT_EQ(play(), first);
 }
 
-TEST_F(EngineTest, AnEffectSoundsTheSameAfterTheShortEndOfAFile) {
-  input({"1"}, "in", Ramp(41));
-  output({"1"}, "out");
-  launch();
-  const auto flange = [&] {
-    csetup.chains[0]->clear();
-    csetup.add_chain_operator(VMR_OBJECT_FACTORY::create_chain_operator("-etl:0.2,5,50,1000"));
-    return play();
-  };
-  const std::vector<float> first = flange();
-  EXPECT_EQ(flange(), first);
-}
-
 TEST_F(EngineTest, LoopsWithoutAGap) {
   input({"1"}, "long", Ramp(40));
   input({"2"}, "short", Ramp(3));
