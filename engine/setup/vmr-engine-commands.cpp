@@ -204,13 +204,15 @@ void VMR_ENGINE_IMPL::seek_stopped(VMR_ENGINE& engine, Seek seek) {
     Log(VMR_LOGGER::SYSTEM, "conditional stop");
     engine.stop_operation();
   }
+  const bool sounded = was_running && sounds;
   seek();
+  if (const VMR_CHAINSETUP& setup = *csetup; !sounded && setup.position_in_samples() == 0)
+    for (const auto& chain : setup.chains) chain->forget_sound();
   if (was_running) {
     engine.prepare_operation();
     engine.start_operation();
+    sounds = sounded;
     --pending_starts;
-  } else if (const VMR_CHAINSETUP& setup = *csetup; setup.position_in_samples() == 0) {
-    for (const auto& chain : setup.chains) chain->forget_sound();
   }
 }
 

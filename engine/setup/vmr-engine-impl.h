@@ -112,6 +112,8 @@ class VMR_ENGINE_IMPL {
   Relaxed<int> output_errors = 0;
   Relaxed<int> driver_errors = 0;
   int inputs_not_finished = 1;
+  /// It has played since the start. An outside transport may start it first and then move it.
+  bool sounds = false;
 
   REALTIME_VALUE_QUEUE commands;
   std::atomic<int> pending_commands = 0;

@@ -16,6 +16,7 @@ void VMR_ENGINE::engine_iteration() {
     impl.slow_loop_timer.start();
   }
 
+  impl.sounds = true;
   impl.inputs_not_finished = 0;
   impl.update_position();
   impl.inputs_to_chains();

@@ -296,6 +296,7 @@ void VMR_ENGINE::start_operation() {
   Log(VMR_LOGGER::SYSTEM, "starting engine operation!");
   for (AUDIO_IO_DEVICE* device : impl_repp->devices) device->start();
   impl_repp->running = true;
+  impl_repp->sounds = false;
 }
 
 /// A device drops what it holds when it is stopped. At the end of a song that is still to be heard.

@@ -264,6 +264,24 @@ TEST_F(EngineTest, ARunFromTheBeginningHasNoEchoesOfTheLastOne) {
   EXPECT_EQ(play(), first);
 }
 
+/// As by an outside transport that is sent there and started at once.
+TEST_F(EngineTest, NeitherHasOneThatStartsElsewhereAndMovesBeforeItIsHeard) {
+  input({"1"}, "in", Ramp(40));
+  output({"1"}, "out");
+  csetup.add_chain_operator(VMR_OBJECT_FACTORY::create_ladspa_plugin("-el:delay_5s,0.001,0.5"));
+  make_engine();
+  const auto play_moved = [&] {
+    engine->prepare_operation();
+    engine->start_operation();
+    engine->set_position_samples(0);
+    for (int period = 0; period < 10; ++period) engine->engine_iteration();
+    engine->stop_operation();
+    return Disk()["out"];
+  };
+  const std::vector<float> first = play_moved();
+  EXPECT_EQ(play_moved(), first);
+}
+
 TEST_F(EngineTest, LoopsWithoutAGap) {
   input({"1"}, "long", Ramp(40));
   input({"2"}, "short", Ramp(3));
