@@ -412,8 +412,8 @@ void LoopManager::TapPulse(int pulseindex, bool newlen) {
   PulsePlace& place = pulses_[pulseindex];
   const uint64_t now = app_.rp->samplecnt;
   if (Pulse* const pulse = place.pulse) {
-    // Nobody taps six beats a second: a pedal has bounced, or its player has slipped.
-    if (newlen && now - place.lasttap < app_.srate / 6) return;
+    // A pedal has bounced, or its player has slipped.
+    if (newlen && now - place.lasttap < app_.srate / Pulse::kMostBeats) return;
     pulse->Tap(newlen);
     place.is_loaded = false;
     if (newlen && pulseindex != curpulse) SetCurrentPulse(pulseindex);

@@ -229,7 +229,8 @@ class LoopManager : public EventListener, public EventProducer {
   struct PulsePlace {
     Pulse* pulse = nullptr;  ///< the root's child
     bool is_loaded = false;  ///< it came with a loop, and nobody has tapped or chosen it
-    uint64_t lasttap = 0;    ///< in the count of RootProcessor::samplecnt
+    /// In the count of RootProcessor::samplecnt. The pulse itself hears of a tap a period later.
+    uint64_t lasttap = 0;
   };
 
   Pulse* GetCurrentPulse() const { return curpulse < 0 ? nullptr : pulses_[curpulse].pulse; }

@@ -21,9 +21,10 @@ void Pulse::Tap(bool newlen) {
     const nframes_t oldlen = len_, pos = GetPos();
     if (newlen) {
       const uint64_t elapsed = prevtap_ ? now - *prevtap_ : 0;
-      // After a long pause the length stays. One under a sixth of a second is no beat that anybody
-      // has tapped: a tap within two seconds makes it one.
-      const uint64_t pause = oldlen < app_.srate / 6 ? 2 * app_.srate : 5 * uint64_t{oldlen};
+      // After a long pause the length stays. One that is too short for a beat gives way within two
+      // seconds.
+      const bool is_beat = oldlen >= app_.srate / kMostBeats;
+      const uint64_t pause = is_beat ? 5 * uint64_t{oldlen} : 2 * app_.srate;
       if (elapsed >= kShortest && (oldlen == 0 || elapsed < pause)) len_ = elapsed;
       prevtap_ = now;
     }

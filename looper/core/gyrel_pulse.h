@@ -15,6 +15,8 @@ class Pulse : public Processor {
  public:
   /// No cycle is shorter.
   static constexpr nframes_t kShortest = kFadeFrames;
+  /// Nobody taps more beats in a second.
+  static constexpr nframes_t kMostBeats = 6;
 
   /// With a length of 0 it doesn't run, and counts as no pulse, until its second Tap.
   Pulse(Gyrel& app, nframes_t len);
