@@ -91,7 +91,7 @@ bool JACK_TRANSPORT_FOLLOWER::goes_on(jack_transport_state_t state,
 int64_t JACK_TRANSPORT_FOLLOWER::place(jack_transport_state_t state, int64_t frame,
                                        const VMR_DRIVEN_ENGINE& engine) const {
   const int64_t position = engine.current_position_in_samples();
-  // Where both are at the same place, the user has sent the transport there.
+  // Both in one place are in step, or the user has just sent the transport there.
   if (expected_ <= 0 || frame == position || !engine.records_live()) return frame;
   frame += lead_;
   // It may have rolled on for some periods that weren't seen here.
