@@ -110,21 +110,18 @@ Manager::Manager()
   XSync(display(), False);
   initialising = false;
 
-  Window ignored, *children = nullptr;
-  unsigned count = 0;
-  XQueryTree(display(), root(), &ignored, &ignored, &children, &count);
-  for (unsigned i = 0; i < count; ++i) review(children[i]);
-  if (children) XFree(children);
+  for (const Window window : windowsOnRoot()) review(window);
 }
 
 Manager::~Manager() {
   const GoneWindowsIgnored ignored(display());
-  // Those that are shown keep their order on the screen.
   for (const auto& client : clients) {
     if (!client->isNormal()) client->giveBack();
   }
-  for (int i = clients.count() - 1; i >= 0; --i) {
-    if (clients.item(i)->isNormal()) clients.item(i)->giveBack();
+  // Those that are shown keep their order on the screen: each comes to lie on top.
+  for (const Window frame : windowsOnRoot()) {
+    Client* const client = find(frame);
+    if (client && client->isNormal()) client->giveBack();
   }
   while (clients.count()) clients.remove(clients.count() - 1);
   XSetInputFocus(display(), PointerRoot, RevertToPointerRoot, serverTime());
@@ -290,6 +287,15 @@ Client* Manager::find(Window window) const {
   const auto owns = [window](const auto& client) { return client->owns(window); };
   const auto found = std::find_if(clients.rbegin(), clients.rend(), owns);
   return found == clients.rend() ? nullptr : found->get();
+}
+
+std::vector<Window> Manager::windowsOnRoot() const {
+  Window ignored, *children = nullptr;
+  unsigned count = 0;
+  XQueryTree(display(), root(), &ignored, &ignored, &children, &count);
+  const std::vector<Window> windows(children, children + count);
+  if (children) XFree(children);
+  return windows;
 }
 
 Window Manager::parentOf(Window window) const {

@@ -3,6 +3,7 @@
 #include <X11/Xlib.h>
 
 #include <memory>
+#include <vector>
 
 #include "desktop/brackle/border.h"
 #include "desktop/brackle/client.h"
@@ -73,6 +74,8 @@ class Manager {
   bool waitForEvent(XEvent& event);
   void dispatch(XEvent& event);
   void review(Window window, bool destroyed = false);
+  /// The lowest one first.
+  std::vector<Window> windowsOnRoot() const;
   void buttonPress(const XButtonEvent& event);
   void cycleFocus(bool active_first);
   void activateUnderPointer();

@@ -508,6 +508,21 @@ TEST_F(Brackle, WindowsOutliveIt) {
   }
 }
 
+TEST_F(Brackle, ItsNextStartLeavesThePileAsItWas) {
+  const Window owner = Open({100, 50, 300, 200}), other = Open({150, 80, 300, 200});
+  const Window dialog = Create({200, 100, 100, 100}, "dialog");
+  XSetTransientForHint(display_, dialog, owner);
+  Map(dialog);
+  XRaiseWindow(display_, owner);
+  ASSERT_TRUE(WaitFor([&] { return IsAbove(owner, other); }));
+  manager_->End(SIGTERM);
+  Start();
+  ASSERT_TRUE(WaitFor([&] { return IsShown(owner) && IsShown(other) && IsShown(dialog); }));
+  EXPECT_TRUE(IsAbove(owner, other));
+  EXPECT_TRUE(IsAbove(dialog, owner));
+  ExpectPlace(dialog, {205, 105, 100, 100});
+}
+
 TEST_F(Brackle, AWindowMayHaveTheNumberOfOneThatIsGone) {
   const Window window = Open({100, 50, 300, 200});
   Enter(window);
