@@ -257,21 +257,24 @@ test edit-5 {what is shown is written, and small letters mean the same} -body {
 } -result {Win98 y 800x600 Y}
 
 test edit-6 {a mode that the user presses counts, also the one that is shown} -body {
-  Wizard {.wine/config "WINE REGISTRY Version 2
+  set Results {}
+  foreach Mode {managed desktop} {
+    Wizard {.wine/config "WINE REGISTRY Version 2
 
 \[x11drv\]
 \"Managed\" = \"Y\"
-\"Desktop\" = \"800x600\"
-"} {
-    Button NEXT
-    Answer "Edit or create?" 0
-    Menu 3 "Window Mode"
-    Click .scr.body.modes.managed
-    Button FINISH
-    Answer "Message" 0
+\"Desktop\" = \"1280x1024\"
+"} "
+      Button NEXT
+      Answer {Edit or create?} 0
+      Menu 3 {Window Mode}
+      Click .scr.body.modes.$Mode
+      Button FINISH
+      Answer Message 0"
+    lappend Results [Value x11drv Managed] [Value x11drv Desktop]
   }
-  list [Value x11drv Managed] [Value x11drv Desktop]
-} -result {Y N}
+  set Results
+} -result {Y N N 1280x1024}
 
 test old-1 {an old file is converted, and kept under another name} -body {
   Wizard {.winerc "\[Drive C\]\nPath=/c\n"} {
