@@ -44,7 +44,7 @@ enum IndexedRegister : uint8_t {
 constexpr uint8_t IER_RX = 0x01, IER_TX = 0x02, IER_LINE = 0x04, IER_MODEM = 0x08, IER_SLEEP = 0x10,
                   IER_UNIT = 0x40, IER_RX_TIMEOUT = 0x10;
 constexpr uint8_t IIR_NONE = 0x01, IIR_CAUSE = 0x0F, IIR_TX_ROOM = 0x02;
-constexpr uint8_t FCR_ENABLE = 0x01, FCR_CLEAR = 0x06;
+constexpr uint8_t FCR_ENABLE = 0x01, FCR_CLEAR = 0x06, FCR_64_BYTES = 0x20;
 constexpr uint8_t LCR_8_BITS = 0x03, LCR_STOP = 0x04, LCR_PARITY = 0x08, LCR_EVEN = 0x10,
                   LCR_STICK = 0x20, LCR_BREAK = 0x40, LCR_DLAB = 0x80, LCR_EXTENDED = 0xBF,
                   LCR_BANK_2 = 0xE0;

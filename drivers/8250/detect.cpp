@@ -99,7 +99,7 @@ bool is_natsemi(Port& port) {
 
 /// Its large FIFO can be turned on only with access to the divisor.
 bool is_ti16750(const Port& port) {
-  constexpr uint8_t LARGE_FIFO = 0x21;
+  constexpr uint8_t LARGE_FIFO = FCR_ENABLE | FCR_64_BYTES;
   serial_out(port, LCR, 0);
   serial_out(port, FCR, LARGE_FIFO);
   const int without = serial_in(port, IIR) >> 5;

@@ -407,8 +407,10 @@ void serial8250_set_termios(SerialPort* core, const SerialSettings& settings,
   const uint32_t baud = kern::get_baud_rate(port, settings, previous, 0, port.clock / 16);
   const uint32_t divisor = divisor_of(port, baud);
   uint8_t fcr = 0;
-  if ((port.capabilities & HAS_FIFO) && port.fifo_size > 1)
+  if ((port.capabilities & HAS_FIFO) && port.fifo_size > 1) {
     fcr = baud < 2400 ? FCR_ENABLE : uart_config[port.type].fcr;
+    if (port.type == T_16750) fcr |= FCR_64_BYTES;  // its load and its time-out count on them
+  }
   if ((port.capabilities & HAS_AUTO_FLOW) && port.fifo_size >= 32) {
     port.mcr = settings.rts_cts_flow ? port.mcr | MCR_AUTO_FLOW
                                      : port.mcr & static_cast<uint8_t>(~MCR_AUTO_FLOW);

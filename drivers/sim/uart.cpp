@@ -351,7 +351,10 @@ class Uart : public kern::Model {
 
   size_t TriggerLevel() const {
     static constexpr size_t SIXTEENTHS[] = {1, 4, 8, 14};
-    return IsFifoOn() ? FifoSize() * SIXTEENTHS[fcr_ >> 6] / 16 : 1;
+    const int level = fcr_ >> 6;
+    // With 64 bytes the lowest level is one character, too.
+    if (!IsFifoOn() || (Has(SWITCHED_FIFO) && level == 0)) return 1;
+    return FifoSize() * SIXTEENTHS[level] / 16;
   }
 
   uint8_t ReadLineStatus() {

@@ -64,9 +64,12 @@ TEST(Uart, GoesBySettings) {
 
 TEST(Uart, SendsAllBeforeItCloses) {
   const std::string text = Repeat("Slow but sure. ", 40);
-  EXPECT_THAT(Kload("-d uart 8250.ko", "tty 0 open\ntty 0 set 110 8N1\ntty 0 write " + text +
-                                           "\ntty 0 close\nwire 0\n"),
-              HasSubstr("\n" + Hex(text) + "\n"));
+  for (const std::string type : {"16550a", "16750"}) {
+    EXPECT_THAT(Kload("-d uart,type=" + type + " 8250.ko",
+                      "tty 0 open\ntty 0 set 110 8N1\nwire 0 41\nrun 99\ntty 0 read\ntty 0 write " +
+                          text + "\ntty 0 close\nwire 0\n"),
+                HasSubstr("\n0\nA\n0\n0\n" + Hex(text) + "\n"));
+  }
 }
 
 TEST(Uart, ReportsBadCharacters) {
