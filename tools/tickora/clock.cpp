@@ -73,12 +73,12 @@ void Clock::clock_process(jack_nframes_t frames) {
   }
   if (const double rate = new_rate_.exchange(0); rate != 0) {
     now_.sample_rate = rate;
-    set_tempo(now_.tempo, position.ticks_per_beat);
+    set_tempo(now_.tempo);
     broadcast(FRAME_RATE, "/tkq_fc", ",tdhd", rate);
   }
   if (position.valid & JackPositionBBT) {
     if (position.beats_per_minute != now_.tempo) {
-      set_tempo(position.beats_per_minute, position.ticks_per_beat);
+      set_tempo(position.beats_per_minute);
       broadcast(TEMPO, "/tkq_tc", ",tdhd", now_.tempo);
     }
     if (position.beats_per_bar != now_.beats_per_bar || position.beat_type != now_.beat_type) {
@@ -120,14 +120,15 @@ void Clock::correct_drift() {
   periods_since_correction_ = 0;
 }
 
-void Clock::set_tempo(double tempo, double ticks_per_beat) {
+void Clock::set_tempo(double tempo) {
   now_.tempo = tempo;
   now_.beats_per_frame = tempo / 60 / now_.sample_rate;
-  now_.ticks_per_frame = now_.beats_per_frame * ticks_per_beat;
 }
 
 void Clock::send_pulse(const jack_position_t& position, jack_nframes_t frames) {
-  const float ticks = std::floor(static_cast<float>(frames * now_.ticks_per_frame));
+  // Another timebase master may count other ticks at the same tempo.
+  const double ticks_per_frame = now_.beats_per_frame * position.ticks_per_beat;
+  const float ticks = std::floor(static_cast<float>(frames * ticks_per_frame));
   const bool new_beat = position.beat != beat_ || position.bar != bar_;
   const bool announced = announced_;
   bar_ = position.bar;
@@ -142,10 +143,10 @@ void Clock::send_pulse(const jack_position_t& position, jack_nframes_t frames) {
   } else if (position.tick + ticks > position.ticks_per_beat) {
     announced_ = true;
     ++beat;
-    offset = std::trunc(position.ticks_per_beat - position.tick) / now_.ticks_per_frame;
+    offset = std::trunc(position.ticks_per_beat - position.tick) / ticks_per_frame;
   } else if (position.tick == 1 && new_beat && !announced) {
     // Both periods' ticks were rounded down, and the beat fell between them.
-    offset = -1 / now_.ticks_per_frame;
+    offset = -1 / ticks_per_frame;
   } else {
     return;
   }

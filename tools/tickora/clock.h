@@ -12,7 +12,7 @@ struct clock_state {
   double sample_rate = 0;
   double beats_per_bar = 0, beat_type = 0;
   double tempo = 0;  // beats a minute
-  double beats_per_frame = 0, ticks_per_frame = 0;
+  double beats_per_frame = 0;
   double beat_counter = 0;  // beats in the bar, from 1
 
   int64_t frame_count = 0;      // since the clock started
@@ -36,7 +36,7 @@ class Clock {
  private:
   void clock_process(jack_nframes_t frames);
   void correct_drift();
-  void set_tempo(double tempo, double ticks_per_beat);
+  void set_tempo(double tempo);
   void send_pulse(const jack_position_t& position, jack_nframes_t frames);
   template <typename... Arguments>
   void broadcast(MessageClass message_class, const char* address, const char* dsc,

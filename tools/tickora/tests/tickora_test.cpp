@@ -175,21 +175,26 @@ TEST_F(Tickora, AgreesWithTheTransport) {
 }
 
 TEST_F(Tickora, PulsesOfThePeriodWithTheBeat) {
-  // 0.08 ticks a frame, 81.92 a period
-  std::atomic<int> beat = 1, tick = 1;
+  // 0.08 ticks a frame, 81.92 a period; with 960 half of that
+  std::atomic<int> ticks = 1920, beat = 1, tick = 1;
   const Master master([&](jack_position_t& position) {
     position.beats_per_minute = 120;
-    position.ticks_per_beat = 1920;
+    position.ticks_per_beat = ticks;
     position.bar = 1;
     position.beat = beat;
     position.tick = tick;
   });
   peer_.Send("/tkq_rt", "i", 1);
   const struct {
-    int beat, tick, pulse;
+    int ticks, beat, tick, pulse;
     double offset;  // frames
-  } cases[] = {{2, 1840, 3, 1000}, {4, 1900, 1, 250}, {3, 0, 3, 0}, {1, 1839, 0, 0}};
-  for (const auto& [from_beat, from_tick, pulse, offset] : cases) {
+  } cases[] = {{1920, 2, 1840, 3, 1000},
+               {1920, 4, 1900, 1, 250},
+               {1920, 3, 0, 3, 0},
+               {960, 2, 930, 3, 750},
+               {1920, 1, 1839, 0, 0}};
+  for (const auto& [ticks_per_beat, from_beat, from_tick, pulse, offset] : cases) {
+    ticks = ticks_per_beat;
     beat = from_beat;
     tick = from_tick;
     peer_.Send("/tkq_rn", "i", 2);  // only pulses
