@@ -5,14 +5,15 @@
 #include <utility>
 #include <vector>
 
-/// Who holds which notes of a MIDI input. When a keyboard is pulled out, the notes that it held
-/// end, and nobody else's.
+/// Who holds which notes, pedals and pitch wheels of a MIDI input. When a keyboard is pulled out,
+/// what it held ends, and nobody else's.
 class HeldNotes {
  public:
   using Sender = std::pair<int, int>;  ///< a client of the sequencer, and its port
-  using Note = std::pair<int, int>;    ///< a channel, and a key or pedal
+  using Note = std::pair<int, int>;    ///< a channel, and a key, pedal or wheel
 
   static constexpr int kPedals = 128;  ///< behind the keys, each pedal by its controller's number
+  static constexpr int kWheel = 256;   ///< the pitch wheel, held while it isn't in the middle
   /// Notes sound on while such a controller is above 0.
   static bool IsPedal(unsigned controller) {
     constexpr unsigned kSustain = 64, kSostenuto = 66, kHold2 = 69;
@@ -22,6 +23,12 @@ class HeldNotes {
   void Begin(Sender sender, Note note) { holders_[note].insert(sender); }
   /// A note that anybody ends is over for all who hold it.
   void End(Note note) { holders_.erase(note); }
+  /// A pedal or wheel has moved. The pitch is where the last sender has left it, so nobody else
+  /// holds it: some wheels never rest quite in the middle.
+  void Move(Sender sender, Note control, int value) {
+    if (value == 0 || control.second == kWheel) End(control);
+    if (value != 0) Begin(sender, control);
+  }
 
   /// The sender has left. Answers the notes that end, since nobody else holds them.
   std::vector<Note> Leave(Sender sender) {

@@ -218,7 +218,7 @@ void MidiIO::ReceiveMessage(const snd_seq_event_t& message) {
     case SND_SEQ_EVENT_PGMCHANGE:
       return ReceiveProgramChangeEvent(control.channel & 15, control.value);
     case SND_SEQ_EVENT_PITCHBEND:
-      return ReceivePitchBendEvent(control.channel & 15, control.value);
+      return ReceivePitchBendEvent(from, control.channel & 15, control.value);
     case SND_SEQ_EVENT_PORT_UNSUBSCRIBED:
       // Whoever pulls out a keyboard may be holding keys.
       if (message.dest.port == in_port_) ReleaseKeys(held_.Leave({gone.client, gone.port}));
@@ -287,7 +287,8 @@ void MidiIO::ReceiveProgramChangeEvent(int channel, int value) {
   Broadcast(ev);
 }
 
-void MidiIO::ReceivePitchBendEvent(int channel, int value) {
+void MidiIO::ReceivePitchBendEvent(HeldNotes::Sender from, int channel, int value) {
+  held_.Move(from, {channel, HeldNotes::kWheel}, value);
   curbender = value;
   MIDIPitchBendInputEvent ev;
   ev.outport = echoport_;
@@ -307,6 +308,8 @@ void MidiIO::ReleaseKeys(const std::vector<HeldNotes::Note>& keys) {
   for (const auto& [channel, control] : keys) {
     if (control < kPedals) {
       ReceiveNoteEvent({}, channel, control, 0, false);
+    } else if (control == HeldNotes::kWheel) {
+      ReceivePitchBendEvent({}, channel, 0);
     } else {
       ReceiveControlChangeEvent({}, channel, control - kPedals, 0);
     }

@@ -78,13 +78,13 @@ class MidiIO : public EventProducer, public EventListener {
   void ReceiveNoteEvent(HeldNotes::Sender from, int channel, int notenum, int vel, bool down);
   void ReceiveControlChangeEvent(HeldNotes::Sender from, int channel, int ctrl, int value);
   void ReceiveProgramChangeEvent(int channel, int value);
-  void ReceivePitchBendEvent(int channel, int value);
+  void ReceivePitchBendEvent(HeldNotes::Sender from, int channel, int value);
   void Broadcast(const Event& ev);
   void ReleaseKeys(const std::vector<HeldNotes::Note>& keys);
   void EchoEvent(const Event& ev);
 
   Keys<Key> keys_;
-  HeldNotes held_;  ///< pedals, too, numbered as in tables of keys
+  HeldNotes held_;
 
   // Any thread.
 

@@ -141,7 +141,7 @@ class Studio {
     snd_seq_event_output_direct(seq_, &message);
   }
 
-  /// The notes that sound and the pedals that are down, at both outputs.
+  /// The notes that sound, and the pedals and wheels that are held, at both outputs.
   std::set<std::string> ReceiveSounding() {
     Receive();
     return sounding_;
@@ -185,6 +185,10 @@ class Studio {
           break;
         case SND_SEQ_EVENT_PITCHBEND:
           text("bend", control.channel, control.value);
+          if (control.value != 0)
+            sounding_.insert(key(control.channel, 256));
+          else
+            sounding_.erase(key(control.channel, 256));
           break;
         case SND_SEQ_EVENT_CLOCK:
           text("clock");
@@ -353,10 +357,10 @@ TEST_F(MidiTest, NothingHangsWhateverChanges) {
 TEST_F(MidiTest, WhoLeavesLetsGoOfHisOwnKeys) {
   Studio other;
   other.ConnectKeyboard(true);
-  Play({Key(true, 50), Key(true, 60), Control(64, 127)});
-  Play(other, {Key(true, 60), Key(true, 70), Control(64, 127), Control(66, 127)});
+  Play({Key(true, 50), Key(true, 60), Control(64, 127), Bend(1)});
+  Play(other, {Key(true, 60), Key(true, 70), Control(64, 127), Control(66, 127), Bend(9)});
   const std::string note = "1 0 50", both = "1 0 60", pedal = "1 0 192";
-  EXPECT_EQ(studio.ReceiveSounding().size(), 5);
+  EXPECT_EQ(studio.ReceiveSounding().size(), 6);
   other.ConnectKeyboard(false);
   EXPECT_TRUE(house::WaitFor([&] { return studio.ReceiveSounding().size() <= 3; }));
   Play({});
