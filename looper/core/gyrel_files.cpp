@@ -395,8 +395,8 @@ void LoopLibrary::StartScene() {
   }
   const std::string text = scene_->GetText();
   scene_->hash = digest.Get();
-  scene_->is_new = scene_->filename.empty();
-  if (scene_->is_new) {
+  const bool is_new = scene_->filename.empty();
+  if (is_new) {
     const auto name = [&] {
       scene_->filename = SavedName{scenebase_, GetHashText(scene_->hash), {}}.GetFilename();
       return scene_->filename + ".xml";
@@ -410,13 +410,12 @@ void LoopLibrary::StartScene() {
     }
   }
   const std::string path = scene_->filename + ".xml";
-  std::printf("DISK: Opening %s '%s' for saving.\n",
-              scene_->is_new ? "new scene" : "existing scene", path.c_str());
+  std::printf("DISK: Opening %s '%s' for saving.\n", is_new ? "new scene" : "existing scene",
+              path.c_str());
   const bool exists = Exists(path);
   if (exists && scene_->is_short) return EndScene("");  // the old one has more
-  if (scene_->is_new && exists) {  // it was saved before, and is the current one again
+  if (is_new && exists) {  // it was saved before, and is the current one again
     std::puts("DISK: ERROR: MD5 collision while saving scene- file exists!");
-    scene_->is_new = false;
     return disk_.Start([] { return std::error_code(); });
   }
   disk_.Start([path, exists, text] {
@@ -446,7 +445,7 @@ void LoopLibrary::SaveSceneStep() {
       });
     }
   }
-  if (scene_->is_new && app_.scene_browser) app_.scene_browser->AddFile(*file);
+  if (app_.scene_browser) app_.scene_browser->AddFile(*file);
   EndScene("");
 }
 

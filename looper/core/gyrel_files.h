@@ -98,7 +98,6 @@ class LoopLibrary : public EventListener {
     uint64_t lastupdate = 0;   ///< the map's
     int song = 0;              ///< see song_
     // Once it is written.
-    bool is_new = false;
     bool is_short = false;  ///< a loop that is there couldn't be saved
     Digest hash{};
 

@@ -177,10 +177,13 @@ void Browser::SetFiles(std::vector<BrowserFile> files) {
 
 void Browser::AddFile(BrowserFile file) {
   const std::lock_guard lock(browser_lock_);
+  const std::string chosen = files_.empty() ? file.filename : files_[cur_].filename;
+  std::erase_if(files_, [&](auto& other) { return other.filename == file.filename; });
   const auto place = std::find_if(files_.begin(), files_.end(),
                                   [&](auto& other) { return other.time < file.time; });
-  if (place - files_.begin() <= cur_ && !files_.empty()) ++cur_;
   files_.insert(place, std::move(file));
+  cur_ =
+      static_cast<int>(std::ranges::find(files_, chosen, &BrowserFile::filename) - files_.begin());
 }
 
 void Browser::ItemRenamedOnDisk(const std::string& old_filename, BrowserFile file) {

@@ -56,7 +56,10 @@ float GetDistance(const Samples& a, const Samples& b) {
 
 struct Browser : BrowserList {
   void SetFiles(std::vector<BrowserFile> all) override { files = std::move(all); }
-  void AddFile(BrowserFile file) override { files.push_back(std::move(file)); }
+  void AddFile(BrowserFile file) override {
+    std::erase_if(files, [&](auto& other) { return other.filename == file.filename; });
+    files.push_back(std::move(file));
+  }
   void ItemRenamedOnDisk(const std::string& old_filename, BrowserFile file) override {
     for (BrowserFile& shown : files) {
       if (shown.filename == old_filename) shown = file;
@@ -346,7 +349,7 @@ TEST_F(FilesTest, EachMixKeepsItsOwnScene) {
   session_->AddLoop(1, Noise(1000, false));
   const std::string second = SaveNewScene();
   session_->Send(&EraseLoopEvent::index, 1);
-  EXPECT_EQ(SaveNewScene(), second);  // no new file: it is the first one again
+  EXPECT_EQ(SaveNewScene(), first);  // no new file
   EXPECT_EQ(session_->library->GetSceneName(), name);
   SaveOtherMix(0);
   EXPECT_EQ(volume(first), 0.5f);
@@ -866,10 +869,12 @@ TEST_F(FilesTest, BringsTheLibraryUpToDate) {
   session_->library->RenameSceneFile(session_->scenes.files.at(0).filename, "song");
   ASSERT_TRUE(house::WaitFor([&] { return session_->library->GetSceneName() == "song"; }));
   session_->GetLoop(0)->vol = 0.5f;
+  session_->scenes.files.at(0).time = 0;
   session_->Send<SaveCurrentSceneEvent>();
   session_->WaitForFiles();
   const std::string scene = session_->scenes.files.at(0).filename;
   EXPECT_TRUE(scene.ends_with("-song"));
+  EXPECT_GT(session_->scenes.files.at(0).time, 0);  // it is shown with its new date
   EXPECT_EQ(ReadSceneText(*ReadSmallFile(scene + ".xml"), scene)->at(0).volume, 0.5f);
   EXPECT_EQ(Files().size(), files.size() + 1);  // the backup
 }

@@ -88,16 +88,20 @@ TEST_F(BrowserTest, MovesByFilesAndByGroups) {
     EXPECT_EQ(GetCurrent(), move.current) << move.adjust << " " << move.jumpadjust;
   }
 
-  browser.AddFile({"f", 95000, "", true});  // the cursor stays where it is
+  // The cursor stays on its file, also when that is saved again.
+  browser.AddFile({"f", 94000, "", true});
+  browser.AddFile({"e", 95000, "", true});
   EXPECT_EQ(GetCurrent(), "e");
+  Move(INT32_MAX);
+  EXPECT_EQ(GetCurrent(), "d");
   BrowserMoveToItemAbsoluteEvent absolute;
   absolute.browserid = 7;
   absolute.idx = 1;
   rig.Send(absolute);
-  EXPECT_EQ(GetCurrent(), "a");
+  EXPECT_EQ(GetCurrent(), "f");
 
   // A name that nobody gave isn't offered for editing; one that the user gave is.
-  Move(2);
+  Move(3);
   browser.ItemRenamedOnDisk("c", {"c2", 89000, "the chorus", false});
   rig.Send(BrowserRenameItemEvent());  // of another browser
   BrowserRenameItemEvent rename;
