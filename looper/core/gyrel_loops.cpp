@@ -57,7 +57,6 @@ int LoopManager::PlaceLoop(std::unique_ptr<Loop> loop, nframes_t pulselen, int i
   if (pulselen >= Pulse::kShortest) loop->pulse = FindPulse(pulselen);
   SetMap(index, std::move(loop));
   CountLoops();
-  lastindex_ = index;
   return index;
 }
 
@@ -246,7 +245,6 @@ void LoopManager::KeepRecording(int index) {
   auto loop = std::make_unique<Loop>(app_, recorder.TakeChain(), GetNewLoopVolume());
   loop->pulse = recorder.GetPulse();
   SetMap(index, std::move(loop));
-  lastindex_ = index;
 }
 
 void LoopManager::EndOverdub(int index) {
@@ -302,7 +300,6 @@ void LoopManager::MoveLoop(int src, int tgt) {
   SetMap(tgt, std::move(loop));
   SetMap(src, nullptr);
   std::replace(lastrecidx.begin(), lastrecidx.end(), Relaxed(src), Relaxed(tgt));
-  if (lastindex_ == src) lastindex_ = tgt;
 }
 
 void LoopManager::SetCurrentPulse(int pulseindex) {
@@ -390,7 +387,8 @@ void LoopManager::SelectPulse(int pulseindex, bool fromloop) {
   const bool is_tempo = pulse && (pulse->GetLength() > 0 || pulseindex == curpulse);
   if (pulseindex >= 0 && !is_tempo) {
     if (!fromloop) return SetCurrentPulse(-1);
-    const LoopSlot& slot = map_.slots[lastindex_];
+    const LoopSlot& slot = *std::ranges::max_element(
+        map_.slots, {}, [](const LoopSlot& other) { return other.loop ? other.loop->serial : 0; });
     if (!slot.loop || slot.recorder) return;  // a recorder keeps to its pulse
     Loop* const loop = slot.loop.get();
     nframes_t len = loop->blocks->GetTotalLen();

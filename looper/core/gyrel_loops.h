@@ -245,7 +245,7 @@ class LoopManager : public EventListener, public EventProducer {
   /// tapped or chosen by a number of its own keeps that, and both stay; it becomes the current one
   /// if `before` was.
   void ReplacePulse(Pulse* before, Pulse* pulse);
-  /// One that isn't there is made out of the last loop if `fromloop`; else there is none then.
+  /// One that isn't there is made out of the newest loop if `fromloop`; else there is none then.
   void SelectPulse(int pulseindex, bool fromloop);
   void TapPulse(int pulseindex, bool newlen);
   void DeletePulse(int pulseindex);
@@ -255,6 +255,5 @@ class LoopManager : public EventListener, public EventProducer {
   TriggerMap map_;
   /// Those that commands can name, and behind them the ones of loaded loops that found no number.
   std::vector<PulsePlace> pulses_ = std::vector<PulsePlace>(kNumPulses);
-  int lastindex_ = 0;    ///< the slot that got a loop last
   int numrecorded_ = 0;  ///< how many entries of lastrecidx are in use
 };

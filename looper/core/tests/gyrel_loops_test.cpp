@@ -331,6 +331,10 @@ TEST_F(LoopManagerTest, ErasesInEveryState) {
 
 TEST_F(LoopManagerTest, PulseTakesItsLoopsWithIt) {
   Record(1, 40);
+  Record(2);  // didn't work out, so the tempo is that of the one before
+  EraseLoopEvent erase;
+  erase.index = 2;
+  Send(erase);
   TapPulseEvent tap;  // once is no tempo
   tap.pulse = 3;
   tap.newlen = 1;
