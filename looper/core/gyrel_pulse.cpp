@@ -21,10 +21,10 @@ void Pulse::Tap(bool newlen) {
     const nframes_t oldlen = len_, pos = GetPos();
     if (newlen) {
       const uint64_t elapsed = prevtap_ ? now - *prevtap_ : 0;
-      // After a long pause the length stays. One that is too short for a beat gives way within two
-      // seconds.
+      // After a long pause the length stays. One that is too short for a beat gives way to a beat,
+      // within a second, but not to a bar: a loop may have such sixteenths.
       const bool is_beat = oldlen >= app_.srate / kMostBeats;
-      const uint64_t pause = is_beat ? 5 * uint64_t{oldlen} : 2 * app_.srate;
+      const uint64_t pause = is_beat ? 5 * uint64_t{oldlen} : app_.srate;
       if (elapsed >= kShortest && (oldlen == 0 || elapsed < pause)) len_ = elapsed;
       prevtap_ = now;
     }

@@ -97,8 +97,10 @@ TEST_F(PulseTest, SecondTapSetsTheLengthAndLaterOnesAdjustIt) {
   Run(1);
   EXPECT_EQ(pulse->GetLength(), 31 * kFrames);
 
-  // One that is too short for a beat can be tapped again.
+  // One that is too short for a beat can be tapped again, but not by bars.
   Run(14);
+  pulse->Tap(true);
+  Run(200);
   pulse->Tap(true);
   Run(100);
   EXPECT_EQ(pulse->GetLength(), 15 * kFrames);
