@@ -108,6 +108,7 @@ JACK_TRANSPORT_FOLLOWER::STEP JACK_TRANSPORT_FOLLOWER::catch_up(int64_t frame,
   const bool runs = status == VMR_DRIVEN_ENGINE::engine_status_running;
   if (!runs && status != VMR_DRIVEN_ENGINE::engine_status_stopped) return {};
 
+  if (!engine.has_files()) periods_ahead_ = 1;  // there is nothing to find and to read
   if (target_ != -1) {
     if (target_ > frame && target_ <= frame + periods_ahead_ * period_) return {};
     // It came too late, or the transport has jumped.

@@ -35,6 +35,8 @@ class VMR_DRIVEN_ENGINE {
   /// All its sound is live, and some goes into a file, where an outside transport knows no place
   /// for it.
   virtual bool records_live() const = 0;
+  /// Not all its sound is live, so it needs time to get to another place.
+  virtual bool has_files() const = 0;
   /// False when processing goes on until somebody stops it, or ends nobody knows where.
   virtual bool has_finite_length() const = 0;
   /// Where it ends then.

@@ -110,6 +110,20 @@ void VMR_ENGINE_IMPL::connect_chains() {
     outputs[n].is_slave = setup.is_slave_output(static_cast<int>(n));
 }
 
+void VMR_ENGINE_IMPL::forget_sound_at_beginning(bool sounded) {
+  const VMR_CHAINSETUP& setup = *csetup;
+  if (setup.position_in_samples() > 0) return;
+  const bool is_heard = sounded && std::ranges::any_of(outputs, &ROUTE::device);
+  for (const auto& chain : setup.chains) {
+    const int output = chain->connected_output();
+    const bool has_file = output >= 0 && !outputs[output].device && !outputs[output].is_loop;
+    if (!is_heard || has_file) chain->forget_sound();
+  }
+  if (is_heard) return;
+  for (const ROUTE& output : outputs)
+    if (auto* const loop = dynamic_cast<LOOP_DEVICE*>(output.object)) loop->forget_sound();
+}
+
 VMR_ENGINE::VMR_ENGINE(VMR_CHAINSETUP* csetup) {
   DBC_REQUIRE(csetup->is_enabled(), "csetup->is_enabled() == true");
   Log(VMR_LOGGER::SYSTEM, "Engine/Initializing");

@@ -88,6 +88,7 @@ class VMR_ENGINE : public VMR_DRIVEN_ENGINE {
   int64_t current_position_in_samples() const override;
   int64_t looped(int64_t position) const override;
   bool records_live() const override;
+  bool has_files() const override;
   double current_position_in_seconds() const;
   int buffersize() const;
   bool has_finite_length() const override;

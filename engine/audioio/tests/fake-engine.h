@@ -9,7 +9,7 @@
 /// An engine without threads and sound: the test says what it does, and what its user wants.
 struct FAKE_ENGINE : VMR_DRIVEN_ENGINE {
   VMR_ENGINE_DRIVER* driver = nullptr;
-  bool prepared = false, running = false, batch = false, hold = false, live = false;
+  bool prepared = false, running = false, batch = false, hold = false, live = false, files = true;
   /// Instead of stopped or running.
   int result = engine_status_stopped;
   int64_t position = 0, length = 0, loop = 0;  ///< 0: there is none
@@ -43,6 +43,7 @@ struct FAKE_ENGINE : VMR_DRIVEN_ENGINE {
   int64_t current_position_in_samples() const override { return position; }
   int64_t looped(int64_t frame) const override { return loop > 0 ? frame % loop : frame; }
   bool records_live() const override { return live; }
+  bool has_files() const override { return files; }
   bool has_finite_length() const override { return length > 0; }
   int64_t length_in_samples() const override { return length; }
 

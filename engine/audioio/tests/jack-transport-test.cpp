@@ -92,14 +92,20 @@ TEST(JackTransport, TellsTheEngineWhatToDo) {
 }
 
 TEST(JackTransport, GivesAMissingEngineMoreTimeEachTime) {
-  FOLLOWER follower(kPeriod);
-  const FAKE_ENGINE engine = Engine({0});
-  std::vector<int64_t> ahead;
-  for (int64_t frame = 1'000'000; ahead.size() < 6; frame += kPeriod) {
-    const auto [order, position] = follower.next(JackTransportRolling, frame, engine);
-    if (order == FOLLOWER::JOIN) ahead.push_back((position - frame) / kPeriod);
-  }
-  EXPECT_THAT(ahead, ElementsAre(5, 10, 20, 40, 80, 64));
+  FAKE_ENGINE engine = Engine({0});
+  const auto periods_ahead = [&] {
+    FOLLOWER follower(kPeriod);
+    std::vector<int64_t> all;
+    for (int64_t frame = 1'000'000; all.size() < 6; frame += kPeriod) {
+      const auto [order, position] = follower.next(JackTransportRolling, frame, engine);
+      if (order == FOLLOWER::JOIN) all.push_back((position - frame) / kPeriod);
+    }
+    return all;
+  };
+  EXPECT_THAT(periods_ahead(), ElementsAre(5, 10, 20, 40, 80, 64));
+  // Live sound would only be away for longer.
+  engine.files = false;
+  EXPECT_THAT(periods_ahead(), ElementsAre(1, 2, 2, 2, 2, 2));
 }
 
 TEST(JackTransport, GivesATransportThatIsLedSomeTime) {

@@ -170,6 +170,32 @@ TEST_F(AudioServerTest, FilesKeepUpWithAServerThatFreewheels) {
   EXPECT_TRUE(std::equal(sound.begin(), sound.end(), begin));
 }
 
+TEST_F(AudioServerTest, KnowsWhetherAllItsSoundIsLive) {
+  for (const bool plays : {false, true}) {
+    for (const bool records : {false, true}) {
+      VMR_CHAINSETUP setup;
+      setup.set_default_audio_format(csetup.default_audio_format());
+      setup.add_new_chains({"in", "out"});
+      setup.select_chains({"in"});
+      if (plays)
+        setup.add_input(std::make_unique<MEMORY_FILE>("sound"));
+      else
+        setup.interpret_object_option("-i:jack");
+      setup.interpret_object_option("-o:loop,1");
+      setup.select_chains({"out"});
+      setup.interpret_object_option("-i:loop,1");
+      if (records)
+        setup.add_output(std::make_unique<MEMORY_FILE>("recording"), true);
+      else
+        setup.interpret_object_option("-o:jack");
+      setup.enable();
+      const VMR_ENGINE engine(&setup);
+      EXPECT_EQ(engine.has_files(), plays || records);
+      EXPECT_EQ(engine.records_live(), records && !plays);
+    }
+  }
+}
+
 TEST_F(AudioServerTest, KnowsWhereItEnds) {
   Disk()["song"] = Ramp(5000);
   const struct {
