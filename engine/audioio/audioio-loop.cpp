@@ -50,7 +50,10 @@ void LOOP_DEVICE::write_buffer(SAMPLE_BUFFER* buffer) {
 }
 
 void LOOP_DEVICE::seek_position() {
-  if (!finished_) return;
+  if (finished_) forget_sound();
+}
+
+void LOOP_DEVICE::forget_sound() {
   finished_ = filled_ = false;
   writes_ = empty_writes_ = 0;
 }

@@ -38,6 +38,8 @@ class LOOP_DEVICE : public AUDIO_OBJECT<LOOP_DEVICE, AUDIO_IO> {
   bool finished() const override { return finished_; }
   /// Begins again after the end.
   void seek_position() override;
+  /// Begins with silence, like a new one.
+  void forget_sound();
 
  private:
   int id_ = 0;

@@ -57,8 +57,8 @@ class CHAIN_OPERATOR : public OPERATOR {
 
   /// The song begins anew, and all that counts from its start. What still sounds fades away.
   virtual void restart() {}
-  /// The same behind a stop, where nothing sounds that could fade away. Plug-ins begin with
-  /// silence; the built-in effects keep what they hold.
+  /// The same behind a stop or into a file, where nothing sounds that could fade away: like a new
+  /// one with the same values.
   virtual void forget_sound() {}
 
   /// Text for the listing of operators.

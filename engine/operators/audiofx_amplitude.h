@@ -104,6 +104,7 @@ class EFFECT_NOISEGATE : public PARAMETERS<EFFECT_NOISEGATE, EFFECT_AMPLITUDE> {
   std::string name() const override { return "Noisegate"; }
   std::string description() const override { return "Noise gate with attack and release."; }
   void init(SAMPLE_BUFFER* sbuf) override { bind(sbuf, channels_); }
+  void forget_sound() override { channels_.assign(channels_.size(), {}); }
   void process() override;
 
  private:
@@ -128,6 +129,10 @@ class EFFECT_COMPRESS : public PARAMETERS<EFFECT_COMPRESS, EFFECT_AMPLITUDE> {
 
   std::string name() const override { return "Compressor"; }
   void init(SAMPLE_BUFFER* sbuf) override { bind(sbuf, channels_); }
+  void forget_sound() override {
+    first_sample_ = true;
+    channels_.assign(channels_.size(), {});
+  }
   void process() override;
 
  private:

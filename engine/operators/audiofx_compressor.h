@@ -21,6 +21,7 @@ class ADVANCED_COMPRESSOR : public PARAMETERS<ADVANCED_COMPRESSOR, EFFECT_AMPLIT
   std::string name() const override { return "Advanced compressor"; }
   void init(SAMPLE_BUFFER* sbuf) override { bind(sbuf); }
   void process() override;
+  void forget_sound() override { state_ = {SETTINGS(state_)}; }
   int output_channels(int) const override { return 2; }
 
   /// Forgets all audio, gains and parameters.
@@ -32,7 +33,7 @@ class ADVANCED_COMPRESSOR : public PARAMETERS<ADVANCED_COMPRESSOR, EFFECT_AMPLIT
   struct FRAME {
     double left = 0, right = 0;
   };
-  struct STATE {
+  struct SETTINGS {
     // The parameters as they are read back.
     double peak_limit = 100;  // percent
     double release_time = 0;  // seconds
@@ -42,7 +43,8 @@ class ADVANCED_COMPRESSOR : public PARAMETERS<ADVANCED_COMPRESSOR, EFFECT_AMPLIT
     // What follows from them.
     double target_level = 0.9;
     double release_coef = 0;
-
+  };
+  struct STATE : SETTINGS {
     // Levels are squares of amplitudes.
     double level_sq = 0;
     /// Followers that rise at once and fall slowly, each behind the one before.

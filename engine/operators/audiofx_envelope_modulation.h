@@ -17,6 +17,7 @@ class EFFECT_TREMOLO : public PARAMETERS<EFFECT_TREMOLO, EFFECT_ENV_MOD> {
 
   std::string name() const override { return "Tremolo"; }
   void process() override;
+  void restart() override { phase_ = 0; }
 
  private:
   float frequency_ = 0.5;  // Hz: two beats are one period of the sine
@@ -34,6 +35,7 @@ class EFFECT_PULSE_GATE : public PARAMETERS<EFFECT_PULSE_GATE, EFFECT_ENV_MOD> {
 
   std::string name() const override { return "Pulse Gate"; }
   void process() override;
+  void restart() override { position_ = 0; }
 
  private:
   void set_frequency(float frequency);
@@ -57,6 +59,7 @@ class EFFECT_PULSE_GATE_BPM : public PARAMETERS<EFFECT_PULSE_GATE_BPM, EFFECT_EN
   void init(SAMPLE_BUFFER* sbuf) override;
   void set_samples_per_second(int rate) override;
   void process() override { gate_.process(); }
+  void restart() override { gate_.restart(); }
 
  private:
   EFFECT_PULSE_GATE gate_;

@@ -149,6 +149,10 @@ void DELAY_FILTER::set_delay(float samples) {
   reserve(delay_);
 }
 
+void DELAY_FILTER::forget_sound() {
+  for (DELAY_LINE<float>& line : lines_) line.cut(0);
+}
+
 void DELAY_FILTER::make_room(int param, float value) {
   if (param == 1) reserve(limited(value));
 }

@@ -52,6 +52,7 @@ class FILTER_SECTION {
 class EFFECT_BW_FILTER : public EFFECT_FILTER {
  public:
   void init(SAMPLE_BUFFER* sbuf) override { bind(sbuf, channels_); }
+  void forget_sound() override { channels_.assign(channels_.size(), {}); }
   void process() override;
 
  protected:
@@ -126,6 +127,7 @@ class DELAY_FILTER : public EFFECT_FILTER {
  public:
   void init(SAMPLE_BUFFER* sbuf) override;
   void make_room(int param, float value) override;
+  void forget_sound() override;
 
  protected:
   float delay() const { return delay_; }
@@ -217,6 +219,7 @@ class EFFECT_RESONANT_LOWPASS : public PARAMETERS<EFFECT_RESONANT_LOWPASS, EFFEC
   static std::span<const PARAMETER<EFFECT_RESONANT_LOWPASS>> parameters();
   std::string name() const override { return "Resonant lowpass filter"; }
   void init(SAMPLE_BUFFER* sbuf) override { bind(sbuf, channels_); }
+  void forget_sound() override { channels_.assign(channels_.size(), {}); }
   void process() override;
 
  private:
@@ -237,6 +240,7 @@ class EFFECT_LOWPASS_SIMPLE : public PARAMETERS<EFFECT_LOWPASS_SIMPLE, EFFECT_FI
   static std::span<const PARAMETER<EFFECT_LOWPASS_SIMPLE>> parameters();
   std::string name() const override { return "Simple lowpass filter"; }
   void init(SAMPLE_BUFFER* sbuf) override { bind(sbuf, previous_); }
+  void forget_sound() override { previous_.assign(previous_.size(), {}); }
   void process() override;
 
  private:
@@ -256,6 +260,7 @@ class EFFECT_RC_LOWPASS_FILTER : public PARAMETERS<EFFECT_RC_LOWPASS_FILTER, EFF
   static std::span<const PARAMETER<EFFECT_RC_LOWPASS_FILTER>> parameters();
   std::string name() const override { return "RC-lowpass filter"; }
   void init(SAMPLE_BUFFER* sbuf) override { bind(sbuf, channels_); }
+  void forget_sound() override { channels_.assign(channels_.size(), {}); }
   void process() override;
 
  private:

@@ -133,7 +133,7 @@ void EFFECT_LADSPA::set_parameter(int param, float value) {
   const bool is_new = value != get_parameter(param);  // controllers set one in each period
   parameter_values_[param - 1] = value;
   glides_[param - 1].steps = 0;
-  if (is_new && (state_ >= STATE::FAILED || is_fragile_)) forget_sound();
+  if (is_new && (state_ >= STATE::FAILED || is_fragile_)) reactivate();
 }
 
 float EFFECT_LADSPA::get_parameter(int param) const {
@@ -262,9 +262,15 @@ void EFFECT_LADSPA::deactivate() {
   for (LADSPA_Handle instance : instances_) descriptor_->deactivate(instance);
 }
 
-void EFFECT_LADSPA::forget_sound() {
+void EFFECT_LADSPA::reactivate() {
   deactivate();
   activate();
+}
+
+void EFFECT_LADSPA::forget_sound() {
+  if (state_ == STATE::STARTED) return;
+  end_instances();
+  create_instances();
 }
 
 void EFFECT_LADSPA::connect_audio_ports(int start) {
@@ -341,5 +347,5 @@ void EFFECT_LADSPA::process() {
   if (replaced) state_ = std::max(state_, STATE::FAILED);
   limiter_.limit_output(*sbuf_repp);
   if (state_ == STATE::STARTED) state_ = STATE::PLAYS;
-  if (state_ >= STATE::FAILED && may_try_again) forget_sound();
+  if (state_ >= STATE::FAILED && may_try_again) reactivate();
 }

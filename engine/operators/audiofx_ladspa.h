@@ -70,6 +70,8 @@ class EFFECT_LADSPA : public EFFECT_BASE {
   /// Starts all instances from silence.
   void activate();
   void deactivate();
+  /// The same instances, without allocating. Not all of them forget everything.
+  void reactivate();
   /// To what the buffer holds from sample `start` on.
   void connect_audio_ports(int start = 0);
   bool is_connected() const;

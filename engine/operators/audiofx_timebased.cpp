@@ -121,6 +121,11 @@ void EFFECT_DELAY::prepare_lines() {
   }
 }
 
+void EFFECT_DELAY::forget_sound() {
+  for (auto& lines : lines_)
+    for (DELAY_LINE<float>& line : lines) line.cut(0);
+}
+
 void EFFECT_DELAY::init(SAMPLE_BUFFER* sbuf) {
   EFFECT_BASE::init(sbuf);
   prepare_lines();
@@ -356,6 +361,12 @@ void EFFECT_MODULATING_DELAY::reset() {
   }
 }
 
+void EFFECT_MODULATING_DELAY::forget_sound() {
+  reset();
+  lfo_ = SINE_OSCILLATOR(lfo_.get_parameter(1));
+  lfo_.set_samples_per_second(samples_per_second());
+}
+
 void EFFECT_MODULATING_DELAY::init(SAMPLE_BUFFER* sbuf) {
   lfo_.init();
   period_length_ = sbuf->length_in_samples();
@@ -470,6 +481,14 @@ void ADVANCED_REVERB::init(SAMPLE_BUFFER* sbuf) {
   sbuf_repp = sbuf;
   channels_.resize(sbuf->number_of_channels());
   compute_taps();
+}
+
+void ADVANCED_REVERB::forget_sound() {
+  for (CHANNEL& channel : channels_) {
+    std::ranges::fill(channel.ring, 0.0f);
+    channel.lowpass = channel.average = 0;
+    channel.position = 0;
+  }
 }
 
 void ADVANCED_REVERB::process() {

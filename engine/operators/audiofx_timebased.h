@@ -35,6 +35,7 @@ class EFFECT_DELAY : public PARAMETERS<EFFECT_DELAY, EFFECT_TIME_BASED> {
   void process() override;
   int output_channels(int) const override { return 2; }
   void make_room(int param, float value) override;
+  void forget_sound() override;
 
  private:
   void set_delay_time(float milliseconds);
@@ -69,6 +70,7 @@ class EFFECT_MULTITAP_DELAY : public PARAMETERS<EFFECT_MULTITAP_DELAY, EFFECT_TI
   void init(SAMPLE_BUFFER* sbuf) override;
   void process() override;
   void make_room(int param, float value) override;
+  void forget_sound() override { reset(); }
 
  private:
   int in_samples(float delay_time, int number_of_delays) const;
@@ -92,6 +94,7 @@ class ONE_LINE_EFFECT : public EFFECT_TIME_BASED {
   void init(SAMPLE_BUFFER* sbuf) override;
   int output_channels(int) const override { return 2; }
   void make_room(int param, float value) override;
+  void forget_sound() override { line_.cut(0); }
 
  protected:
   void set_delay_time(float milliseconds);
@@ -142,6 +145,7 @@ class EFFECT_MODULATING_DELAY : public EFFECT_TIME_BASED {
   void init(SAMPLE_BUFFER* sbuf) override;
   void set_samples_per_second(int rate) override;
   void make_room(int param, float value) override;
+  void forget_sound() override;
 
  protected:
   /// Calls work(sample, delayed, place) for all samples. `place` in the line is for what shall be
@@ -207,6 +211,7 @@ class ADVANCED_REVERB : public PARAMETERS<ADVANCED_REVERB, EFFECT_TIME_BASED> {
   std::string name() const override { return "Advanced reverb"; }
   void init(SAMPLE_BUFFER* sbuf) override;
   void process() override;
+  void forget_sound() override;
 
  private:
   static constexpr int kTaps = 64;

@@ -106,7 +106,7 @@ class CHAIN : public VMR_AUDIO_POSITION {
   /// One period, in place. Allocates nothing.
   void process();
   void release();
-  /// For a song that begins anew after a stop.
+  /// For a song that begins anew after a stop or in a file.
   void forget_sound();
   /// Forgets the buffer.
   void disconnect_buffer();

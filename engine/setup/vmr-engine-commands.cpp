@@ -206,8 +206,7 @@ void VMR_ENGINE_IMPL::seek_stopped(VMR_ENGINE& engine, Seek seek) {
   }
   const bool sounded = was_running && sounds;
   seek();
-  if (const VMR_CHAINSETUP& setup = *csetup; !sounded && setup.position_in_samples() == 0)
-    for (const auto& chain : setup.chains) chain->forget_sound();
+  forget_sound_at_beginning(sounded);
   if (was_running) {
     engine.prepare_operation();
     engine.start_operation();

@@ -51,6 +51,9 @@ class VMR_ENGINE_IMPL {
 
   // Of a run.
   void connect_chains();
+  /// A song that begins anew has no old sound, neither behind a stop nor in a file. Only what
+  /// `sounded` until now and is heard goes on, and fades away.
+  void forget_sound_at_beginning(bool sounded);
   void start_servers();
   void stop_servers();
   void prepare_realtime_objects();

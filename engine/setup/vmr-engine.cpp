@@ -36,6 +36,11 @@ std::vector<VMR_ENGINE_IMPL::ROUTE> Routes(const std::vector<AUDIO_IO*>& objects
   return routes;
 }
 
+bool AreLive(const std::vector<VMR_ENGINE_IMPL::ROUTE>& routes) {
+  return std::ranges::all_of(routes,
+                             [](const auto& route) { return route.device || route.is_loop; });
+}
+
 }  // namespace
 
 VMR_ENGINE_IMPL::VMR_ENGINE_IMPL(VMR_CHAINSETUP* chainsetup)
@@ -70,11 +75,10 @@ VMR_ENGINE_IMPL::VMR_ENGINE_IMPL(VMR_CHAINSETUP* chainsetup)
       outputs[n].source = &inputs[sources.front()];
 
   // Some LADSPA plug-ins read twice as many samples as there are. Behind these they find silence.
-  for (size_t n = 0; n < chainsetup->chains.size(); ++n) {
+  for (size_t n = 0; n < chainsetup->chains.size(); ++n)
     chain_buffers.push_back(std::make_unique<SAMPLE_BUFFER>(2 * buffersize, channels));
-    chain_buffers.back()->set_length_in_samples(buffersize);
-  }
   connect_chains();
+  forget_sound_at_beginning(false);
   compute_recording_offset();
 }
 
@@ -98,9 +102,11 @@ void VMR_ENGINE_IMPL::connect_chains() {
         loops[object].inputs.push_back(&inputs[input]);
       }
     }
-    if (!chain.is_initialized())
+    if (!chain.is_initialized()) {
+      buffer->set_length_in_samples(buffersize);  // not that of a song's last period
       chain.init(buffer, input >= 0 ? inputs[input].object->channels() : 0,
                  output >= 0 ? outputs[output].object->channels() : 0);
+    }
     mix_buffer.reserve_like(*buffer);
   }
   outlives_files = setup.max_length_is_set() || !devices.empty();
@@ -184,11 +190,12 @@ int64_t VMR_ENGINE::looped(int64_t position) const {
 
 bool VMR_ENGINE::records_live() const {
   const VMR_CHAINSETUP* csetup = impl_repp->csetup;
-  const auto is_live = [](const VMR_ENGINE_IMPL::ROUTE& route) {
-    return route.device || route.is_loop;
-  };
-  return csetup && csetup->loop_length() == 0 && std::ranges::all_of(impl_repp->inputs, is_live) &&
-         !std::ranges::all_of(impl_repp->outputs, is_live);
+  return csetup && csetup->loop_length() == 0 && AreLive(impl_repp->inputs) &&
+         !AreLive(impl_repp->outputs);
+}
+
+bool VMR_ENGINE::has_files() const {
+  return !AreLive(impl_repp->inputs) || !AreLive(impl_repp->outputs);
 }
 
 bool VMR_ENGINE::has_finite_length() const {

@@ -119,6 +119,9 @@ TEST(LoopDevice, AveragesItsWritersUntilOneEnds) {
     EXPECT_FALSE(loop.finished());
   }
   EXPECT_EQ(loop.position_in_samples(), 4);
+  loop.forget_sound();
+  loop.read_buffer(&read);
+  EXPECT_THAT(Samples(read), Each(0));
   loop.write_buffer(&a);
   loop.write_buffer(&end);
   loop.read_buffer(&read);

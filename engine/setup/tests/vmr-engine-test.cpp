@@ -16,6 +16,7 @@
 #include "setup/tests/setup-fixture.h"
 #include "setup/vmr-chain.h"
 #include "setup/vmr-object-factory.h"
+#include "setup/vmr-object-map.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -142,8 +143,8 @@ class EngineTest : public SETUP_TEST {
   /// From the beginning until the inputs end.
   void run() {
     csetup.disable();
-    make_engine();
     csetup.seek_position_in_samples(0);
+    make_engine();
     engine->post_command(VMR_ENGINE::engine_cmd_start, 0);
     engine->exec(true);
   }
@@ -255,31 +256,91 @@ TEST_F(EngineTest, StopsAtTheProcessingLengthAndPlaysAgainFromTheBeginning) {
   }
 }
 
-TEST_F(EngineTest, ARunFromTheBeginningHasNoEchoesOfTheLastOne) {
-  input({"1"}, "in", Ramp(40));
+TEST_F(EngineTest, ARunFromTheBeginningSoundsLikeTheFirstOne) {
+  std::vector<float> noise;
+  for (unsigned n = 0; n < 10000; ++n) noise.push_back((n * n * 7919 % 2001) / 1000.0f - 1);
+  input({"1"}, "in", noise);
   output({"1"}, "out");
-  csetup.add_chain_operator(VMR_OBJECT_FACTORY::create_ladspa_plugin("-el:delay_5s,0.001,0.5"));
   launch();
-  const std::vector<float> first = play();
-  EXPECT_EQ(play(), first);
+  const auto expect_same = [&](std::unique_ptr<CHAIN_OPERATOR> effect) {
+    const std::string name = effect->name();
+    csetup.chains[0]->clear();
+    csetup.add_chain_operator(std::move(effect));
+    const std::vector<float> first = play();
+    EXPECT_TRUE(play() == first) << name;
+  };
+  VMR_OBJECT_MAP& map = VMR_OBJECT_FACTORY::chain_operator_map();
+  for (const std::string& keyword : map.registered_objects())
+    expect_same(std::unique_ptr<CHAIN_OPERATOR>(
+        dynamic_cast<const CHAIN_OPERATOR&>(*map.object(keyword)).new_instance()));
+  expect_same(VMR_OBJECT_FACTORY::create_ladspa_plugin("-el:delay_5s,0.001,0.5"));
+  expect_same(VMR_OBJECT_FACTORY::create_ladspa_plugin("-el:hilbert"));  // keeps all when activated
 }
 
-/// As by an outside transport that is sent there and started at once.
-TEST_F(EngineTest, NeitherHasOneThatStartsElsewhereAndMovesBeforeItIsHeard) {
+TEST_F(EngineTest, SoDoesOneInAnotherEngine) {
   input({"1"}, "in", Ramp(40));
   output({"1"}, "out");
+  csetup.add_chain_operator(VMR_OBJECT_FACTORY::create_chain_operator("-efc:10,1"));
+  run();
+  const std::vector<float> first = Disk()["out"];
+  run();
+  EXPECT_EQ(Disk()["out"], first);
+}
+
+/// As by an outside transport that is sent there and started at once, or when a file is begun anew
+/// while it is written.
+TEST_F(EngineTest, SoDoesOneThatMovesThereBeforeItIsHeard) {
+  input({"1"}, "in", Ramp(40));
+  csetup.interpret_object_option("-o:loop,1");
+  output({"2"}, "out");
+  csetup.interpret_object_option("-i:loop,1");
   csetup.add_chain_operator(VMR_OBJECT_FACTORY::create_ladspa_plugin("-el:delay_5s,0.001,0.5"));
   make_engine();
-  const auto play_moved = [&] {
+  const auto play_moved = [&](int periods_before) {
     engine->prepare_operation();
     engine->start_operation();
+    for (int period = 0; period < periods_before; ++period) engine->engine_iteration();
     engine->set_position_samples(0);
     for (int period = 0; period < 10; ++period) engine->engine_iteration();
     engine->stop_operation();
+    Disk()["out"].resize(40);  // what was written behind the end is still there
     return Disk()["out"];
   };
-  const std::vector<float> first = play_moved();
-  EXPECT_EQ(play_moved(), first);
+  const std::vector<float> first = play_moved(0);
+  EXPECT_EQ(play_moved(0), first);
+  EXPECT_EQ(play_moved(5), first);
+}
+
+TEST_F(EngineTest, EchoesThatAreHeardFadeAwayBesideTheNewBeginning) {
+  input({"1", "2"}, "in", Ramp(40));
+  const SOUND_CARD& card = sound_card({"1"});
+  output({"2"}, "take");
+  for (const char* chain : {"1", "2"}) {
+    csetup.select_chains({chain});
+    csetup.add_chain_operator(VMR_OBJECT_FACTORY::create_ladspa_plugin("-el:delay_5s,0.0001,0.5"));
+  }
+  make_engine();
+  engine->prepare_operation();
+  engine->start_operation();
+  for (int period = 0; period < 5; ++period) engine->engine_iteration();
+  engine->set_position_samples(0);
+  engine->engine_iteration();
+  engine->stop_operation();
+  EXPECT_GT(card.played[20], card.played[0]);
+  EXPECT_EQ(Disk()["take"][0], card.played[0]) << "but a take has none of the one before";
+}
+
+TEST_F(EngineTest, AnEffectThatIsChosenAfterTheEndSwingsAsFastAsEver) {
+  input({"1"}, "in", Ramp(42));
+  output({"1"}, "out");
+  launch();
+  const auto play_chorus = [&] {
+    csetup.chains[0]->clear();
+    csetup.add_chain_operator(VMR_OBJECT_FACTORY::create_chain_operator("-etc:0.1,3,100,1000"));
+    return play();
+  };
+  const std::vector<float> first = play_chorus();
+  EXPECT_EQ(play_chorus(), first);
 }
 
 TEST_F(EngineTest, LoopsWithoutAGap) {
