@@ -57,9 +57,14 @@ void control(const snd_seq_ev_ctrl_t& event, int most) {
   }
 }
 
-/// Their keys may never come up.
+/// Their keys may never come up, nor the pitch wheel come back.
 void end_notes(const std::vector<HeldNotes::Note>& notes) {
-  for (const auto& [channel, note] : notes) mixer_note_lost(channel, note);
+  for (const auto& [channel, note] : notes) {
+    if (note == HeldNotes::kWheel)
+      mixer_control(channel, PATCH_PITCH, 0);
+    else
+      mixer_note_lost(channel, note);
+  }
 }
 
 void handle(const snd_seq_event_t& event, HeldNotes& held) {
@@ -83,6 +88,8 @@ void handle(const snd_seq_event_t& event, HeldNotes& held) {
     case SND_SEQ_EVENT_REGPARAM:
       return control(controller, 16383);
     case SND_SEQ_EVENT_PITCHBEND:
+      held.Move({event.source.client, event.source.port}, {controller.channel, HeldNotes::kWheel},
+                controller.value);
       return mixer_control(controller.channel, PATCH_PITCH,
                            std::clamp(controller.value, -8192, 8191) / 8192.0f);
     case SND_SEQ_EVENT_TEMPO:

@@ -67,10 +67,10 @@ void MidiInput::pass_on(snd_seq_event_t event) {
     const snd_seq_ev_ctrl_t& control = event.data.control;
     if (event.type == SND_SEQ_EVENT_CONTROLLER && HeldNotes::IsPedal(control.param)) {
       const HeldNotes::Note pedal = {control.channel, HeldNotes::kPedals + control.param};
-      if (control.value > 0)
-        held_notes_.Begin(sender, pedal);
-      else
-        held_notes_.End(pedal);
+      held_notes_.Move(sender, pedal, control.value);
+    }
+    if (event.type == SND_SEQ_EVENT_PITCHBEND) {
+      held_notes_.Move(sender, {control.channel, HeldNotes::kWheel}, control.value);
     }
   } else if (has_room) {
     held_notes_.Begin(sender, note);
@@ -85,6 +85,8 @@ void MidiInput::end_notes(const std::vector<HeldNotes::Note>& notes) {
     snd_seq_event_t end = {};
     if (key < HeldNotes::kPedals)
       snd_seq_ev_set_noteoff(&end, channel, key, 0);
+    else if (key == HeldNotes::kWheel)
+      snd_seq_ev_set_pitchbend(&end, channel, 0);
     else
       snd_seq_ev_set_controller(&end, channel, key - HeldNotes::kPedals, 0);
     pass_on(end);
@@ -99,6 +101,14 @@ void MidiInput::catch_up() {
 
 MidiInput::Subject MidiInput::subject(const snd_seq_event_t& event) {
   // The channel has the same place in all of them.
-  return {event.type, event.data.note.channel,
-          snd_seq_ev_is_note_type(&event) ? event.data.note.note : event.data.control.param};
+  const unsigned char channel = event.data.note.channel;
+  switch (event.type) {
+    case SND_SEQ_EVENT_PGMCHANGE:
+    case SND_SEQ_EVENT_CHANPRESS:
+    case SND_SEQ_EVENT_PITCHBEND:
+      return {event.type, channel, 0};  // some players leave another event's `param` in it
+    default:
+      return {event.type, channel,
+              snd_seq_ev_is_note_type(&event) ? event.data.note.note : event.data.control.param};
+  }
 }

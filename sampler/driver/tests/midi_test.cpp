@@ -81,6 +81,17 @@ TEST_F(MidiTest, NotesEndWhenInputWasLostOrTheirKeyboardGoes) {
   EXPECT_TRUE(sound({64}));
 }
 
+TEST_F(MidiTest, ThePitchComesBackWhenItsWheelGoes) {
+  const auto is_bent = [] { return patches[0].settings.bend > 1; };
+  std::optional<house::Keyboard> keyboard("Carvex Sampler");
+  snd_seq_event_t event = {};
+  snd_seq_ev_set_pitchbend(&event, 0, 4096);
+  keyboard->Send(event);
+  EXPECT_TRUE(Arrives(is_bent));
+  keyboard.reset();
+  EXPECT_TRUE(Arrives([&] { return !is_bent(); }));
+}
+
 TEST_F(MidiTest, ANoteEndsThoughTheMixerHadNoRoom) {
   midi_stop();  // so that this thread may post
   const Voice& voice = patches[0].voices[0];

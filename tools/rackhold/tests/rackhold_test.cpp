@@ -294,6 +294,40 @@ TEST(Rack, NotesEndThoughMidiWasLost) {
   EXPECT_TRUE(WaitFor([&] { return is_silent() && !pedal_is_down(); }));
 }
 
+TEST(MidiInput, ThePitchComesBackWhenItsWheelGoes) {
+  EventQueue events;
+  const MidiInput midi("Wheel", events);
+  std::optional<Keyboard> keyboard("Wheel");
+  const auto bend = [&](int value, unsigned parameter) {
+    snd_seq_event_t event = {};
+    snd_seq_ev_set_pitchbend(&event, 0, value);
+    event.data.control.param = parameter;  // means nothing
+    keyboard->Send(event);
+  };
+  const auto next_pitch = [&] {
+    std::optional<int> pitch;
+    WaitFor([&] {
+      events.take_each([&](const MidiEvent& midi) {
+        if (pitch) return false;
+        if (midi.event.type == SND_SEQ_EVENT_PITCHBEND) pitch = midi.event.data.control.value;
+        return true;
+      });
+      return pitch.has_value();
+    });
+    return pitch;
+  };
+  // The audio thread is late: the wheel's last position waits for it, and no other.
+  while (events.add({})) {
+  }
+  const int sent = events_taken;
+  bend(4096, 0);
+  bend(-4096, 7);
+  ASSERT_TRUE(WaitFor([&] { return events_done == sent + 2; }));
+  EXPECT_EQ(next_pitch(), -4096);
+  keyboard.reset();
+  EXPECT_EQ(next_pitch(), 0);
+}
+
 TEST(MessageBuffer, KeepsSixteenNoticesUntilItPrints) {
   const house::ScratchFolder folder;
   const house::Process printer([&] {
