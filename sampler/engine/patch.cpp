@@ -235,7 +235,9 @@ int patch_sample_load(int id, const std::string& file, const std::function<void(
   }
   const auto name = [](const Sample& of) { return std::filesystem::path(of.filename).filename(); };
   const bool found = patch->sample_error != 0 && name(patch->sample) == name(sample);
-  const PatchPoints points = found ? points_in(sample, *patch) : whole(sample);
+  const bool edited =
+      patch->sample.filename == sample.filename && patch->sample.count == sample.count;
+  const PatchPoints points = found || edited ? points_in(sample, *patch) : whole(sample);
   replace(*patch, true, std::move(sample), points);
   return 0;
 }
@@ -265,6 +267,14 @@ std::string patch_get_sample_name(int id, int* state) {
   const Patch* const patch = patch_find(id);
   if (state && patch) *state = patch->coming ? PATCH_SAMPLE_COMING : patch->sample_error;
   return patch ? patch->sample.filename : "";
+}
+
+bool patch_sample_is_old(int id) {
+  const Patch* const patch = patch_find(id);
+  if (!patch || !patch->sample.frames()) return false;
+  std::error_code error;
+  const auto time = std::filesystem::last_write_time(patch->sample.filename, error);
+  return !error && time != patch->sample.file_time;
 }
 
 const float* patch_get_sample(int id) {

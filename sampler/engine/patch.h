@@ -70,9 +70,9 @@ struct PatchPoints {
   int sample_start = 0, sample_stop = 0, loop_start = 0, loop_stop = 0;
 };
 
-/// Loads the file and plays it whole, from the next note on; a missing sample that is found in
-/// another folder keeps its points. Answers 0, or an error: the patch then keeps its sample, again
-/// played whole.
+/// Loads the file and plays it whole, from the next note on. A missing sample that is found in
+/// another folder keeps its points, and so does a file that was edited and is as long as before.
+/// Answers 0, or an error: the patch then keeps its sample, again played whole.
 ///
 /// That takes seconds for a long file. `meanwhile` is called at once and then every 10 ms until the
 /// file is there, so that a window can handle its events; it may change any patch.
@@ -92,6 +92,9 @@ constexpr int PATCH_SAMPLE_COMING = 1;
 /// Empty without a sample. Sets `state` to 0 when it is loaded, PATCH_SAMPLE_COMING while that goes
 /// on, or the error that kept it from being loaded.
 std::string patch_get_sample_name(int id, int* state = nullptr);
+
+/// Whether the sample's file was written again after it was loaded.
+bool patch_sample_is_old(int id);
 
 /// Interleaved stereo frames, null without a sample; valid until this thread changes the patch's
 /// sample or the engine's rate.

@@ -179,6 +179,8 @@ int64_t Sample::count_at(int rate) const {
 int sample_load_file(Sample& sample, const std::string& path, int rate, const Wanted& wanted) try {
   Sound sound;
   Sample loaded{.filename = path};
+  std::error_code ignored;
+  loaded.file_time = std::filesystem::last_write_time(path, ignored);
   if (const int error = read_file(sound, loaded.file_rate, path, wanted); error != 0) return error;
   loaded.file_frames = sound.frames();
   const int error = fill(loaded, sound, rate, wanted);

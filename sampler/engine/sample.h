@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <string>
@@ -23,6 +24,7 @@ struct Sample {
   double speed = 1;
   int64_t file_frames = 0;
   int file_rate = 0;
+  std::filesystem::file_time_type file_time = {};  // when the file was written
 
   /// The first frame, or null.
   const float* frames() const {

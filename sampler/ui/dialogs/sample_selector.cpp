@@ -27,13 +27,20 @@ std::string chosen_file() { return gtk_file_selection_get_filename(GTK_FILE_SELE
 void cb_load() {
   const std::string file = chosen_file();
   int state = 0;
-  if (file == patch_get_sample_name(selector_patch, &state) && state >= 0) return;
+  const bool is_loaded = file == patch_get_sample_name(selector_patch, &state) && state >= 0;
+  if (is_loaded && !patch_sample_is_old(selector_patch)) return;
   const PatchPoints points = patch_get_points(selector_patch);
+  const int frames = patch_get_frames(selector_patch);
   int error = 0;
   run_long(dialog, [&](const Handler& meanwhile) {
     error = patch_sample_load(selector_patch, file, meanwhile);
   });
-  if (error == 0) return;
+  if (error == 0) {
+    // An edited file may have another length, and the old sound is gone.
+    const bool fits = !is_loaded || patch_get_frames(selector_patch) == frames;
+    if (!fits && file == saved.file) saved.points = patch_get_points(selector_patch);
+    return;
+  }
   patch_set_points(selector_patch, points);  // The old sample stays as it was.
   std::fprintf(stderr, "cb_load: Failed to load sample %s for patch %d (%s)\n", file.c_str(),
                selector_patch, patch_strerror(error));

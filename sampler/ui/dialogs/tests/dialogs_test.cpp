@@ -256,6 +256,41 @@ TEST_F(Dialogs, AMissingSampleIsFoundElsewhere) {
   EXPECT_THAT(Points(patch_), ElementsAre(100, 900, 200, 800));
 }
 
+TEST_F(Dialogs, AnEditedFileIsLoadedAgain) {
+  const std::string file = Sound("a.wav", 1000), other = Sound("b.wav");
+  const auto has_level = [this](float level) {
+    return house::WaitFor(
+        [=, this] { return Ask([=, this] { return *patch_get_sample(patch_); }) == level; });
+  };
+  Load(file);
+  InGtk([this] { patch_set_points(patch_, {100, 900, 200, 800}); });
+  Sound("a.wav", 1000, 0.25f);
+  std::filesystem::last_write_time(file, {});  // surely not that of the others
+  Open([this] { sample_selector_run(patch_, button_); });
+  Find("Load Sample");
+  Do("key ctrl+a type " + file);
+  ClickOn("Load");
+  EXPECT_TRUE(has_level(0.25f));
+  EXPECT_THAT(Points(patch_), ElementsAre(100, 900, 200, 800));
+  Load(other);
+  Load(file);
+  Sound("a.wav", 1000, 0.75f);
+  ClickOn("Load");
+  EXPECT_TRUE(has_level(0.75f));
+  ClickOn("Cancel");
+  EXPECT_THAT(Points(patch_), ElementsAre(100, 900, 200, 800));
+
+  Sound("a.wav", 2000);
+  std::filesystem::last_write_time(file, {});
+  ClickOn("Open");
+  Find("Load Sample");
+  ClickOn("Load");
+  EXPECT_TRUE(
+      house::WaitFor([this] { return Ask([this] { return patch_get_frames(patch_); }) == 2000; }));
+  ClickOn("Cancel");
+  EXPECT_THAT(Points(patch_), ElementsAre(0, 1999, 0, 1999));
+}
+
 TEST_F(Dialogs, WindowsGoOnWhileASampleLoads) {
   const std::string file = Sound("a.wav");
   std::atomic<bool> goes_on = true;  // The windows' events don't end until we say so.
