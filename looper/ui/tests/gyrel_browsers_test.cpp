@@ -88,20 +88,23 @@ TEST_F(BrowserTest, MovesByFilesAndByGroups) {
     EXPECT_EQ(GetCurrent(), move.current) << move.adjust << " " << move.jumpadjust;
   }
 
-  // The cursor stays on its file, also when that is saved again.
+  // One that is saved again comes to the top, but who goes on from it comes to the next one.
   browser.AddFile({"f", 94000, "", true});
-  browser.AddFile({"e", 95000, "", true});
   EXPECT_EQ(GetCurrent(), "e");
-  Move(INT32_MAX);
+  Move(-1);
+  browser.AddFile({"d", 95000, "", true});
   EXPECT_EQ(GetCurrent(), "d");
+  Move(1);
+  EXPECT_EQ(GetCurrent(), "e");
+  browser.AddFile({"e", 96000, "", true});
   BrowserMoveToItemAbsoluteEvent absolute;
   absolute.browserid = 7;
   absolute.idx = 1;
   rig.Send(absolute);
-  EXPECT_EQ(GetCurrent(), "f");
+  EXPECT_EQ(GetCurrent(), "d");
 
   // A name that nobody gave isn't offered for editing; one that the user gave is.
-  Move(3);
+  Move(INT32_MAX);
   browser.ItemRenamedOnDisk("c", {"c2", 89000, "the chorus", false});
   rig.Send(BrowserRenameItemEvent());  // of another browser
   BrowserRenameItemEvent rename;
