@@ -412,7 +412,7 @@ void LoopManager::TapPulse(int pulseindex, bool newlen) {
   if (Pulse* const pulse = place.pulse) {
     // A pedal has bounced, or its player has slipped.
     if (newlen && now - place.lasttap < app_.srate / Pulse::kMostBeats) return;
-    pulse->Tap(newlen);
+    pulse->Tap(newlen, IsUsed(pulse));
     place.is_loaded = false;
     if (newlen && pulseindex != curpulse) SetCurrentPulse(pulseindex);
     app_.audio->RelocateTransport(0);

@@ -15,16 +15,16 @@ Pulse::Pulse(Gyrel& app, nframes_t len) : Processor(app), len_(len) {
   }
 }
 
-void Pulse::Tap(bool newlen) {
-  app_.queue->Post([this, newlen] {
+void Pulse::Tap(bool newlen, bool has_loops) {
+  app_.queue->Post([this, newlen, has_loops] {
     const uint64_t now = app_.rp->samplecnt;
     const nframes_t oldlen = len_, pos = GetPos();
     if (newlen) {
       const uint64_t elapsed = prevtap_ ? now - *prevtap_ : 0;
       // After a long pause the length stays. One that is too short for a beat gives way to a beat,
-      // within a second, but not to a bar: a loop may have such sixteenths.
+      // within a second, but not to a bar: its loops may have such sixteenths.
       const bool is_beat = oldlen >= app_.srate / kMostBeats;
-      const uint64_t pause = is_beat ? 5 * uint64_t{oldlen} : app_.srate;
+      const uint64_t pause = is_beat ? 5 * uint64_t{oldlen} : (has_loops ? 1 : 2) * app_.srate;
       if (elapsed >= kShortest && (oldlen == 0 || elapsed < pause)) len_ = elapsed;
       prevtap_ = now;
     }

@@ -24,8 +24,9 @@ class Pulse : public Processor {
   void process(bool pre, nframes_t len, AudioBuffers& ab) override;
 
   /// With `newlen`, the time since the last such tap becomes the length. The next downbeat comes at
-  /// once when it is nearer than the last one, else a full length later.
-  void Tap(bool newlen);
+  /// once when it is nearer than the last one, else a full length later. Without loops a pulse that
+  /// is too short for a beat gives way to slower ones, too.
+  void Tap(bool newlen, bool has_loops = true);
   void SwitchMetronome(bool active);
   /// Starts with the next downbeat; stops at once.
   void SetMIDIClock(bool start);

@@ -107,6 +107,14 @@ TEST_F(PulseTest, SecondTapSetsTheLengthAndLaterOnesAdjustIt) {
   pulse->Tap(true);
   Run(1);
   EXPECT_EQ(pulse->GetLength(), 100 * kFrames);
+
+  // Without loops there is none that bars could harm, and slow beats are as long.
+  Pulse* const unused = Add(15 * kFrames);
+  unused->Tap(true, false);
+  Run(200);
+  unused->Tap(true, false);
+  Run(1);
+  EXPECT_EQ(unused->GetLength(), 200 * kFrames);
 }
 
 TEST_F(PulseTest, ClicksOnDownbeats) {
