@@ -15,7 +15,10 @@ NewSubpatchWindow::NewSubpatchWindow(GtkWindow* cobject, const Description& desc
   name_.signal_changed().connect(sigc::mem_fun(*this, &NewSubpatchWindow::name_changed));
   ok_.signal_clicked().connect(sigc::mem_fun(*this, &NewSubpatchWindow::ok_clicked));
   cancel.signal_clicked().connect([this] { hide(); });
-  signal_show().connect([this] { name_.grab_focus(); });
+  signal_show().connect([this] {
+    name_changed();  // the last subpatch may have that name now
+    name_.grab_focus();
+  });
   ok_.set_sensitive(false);
 }
 

@@ -123,6 +123,18 @@ TEST_F(WindowsTest, NamesAreCheckedWhileTheyAreTyped) {
   }
 }
 
+TEST_F(WindowsTest, ANameThatWasUsedIsNotOfferedAgain) {
+  const auto open = [] { Keys(*Patch("/synth").window(), "alt+a c"); };
+  open();
+  Type(Named<Gtk::Entry>("new_subpatch_name_entry"), "sub");
+  Click("new_subpatch_ok_button");
+  ASSERT_TRUE(client->Await([] { return IsRunning("/synth/sub"); }));
+  Patch("/synth/sub").window()->hide();
+  open();
+  EXPECT_FALSE(Named<Gtk::Button>("new_subpatch_ok_button").is_sensitive());
+  Click("new_subpatch_cancel_button");
+}
+
 TEST_F(WindowsTest, PluginsAreFoundAndAddedInARow) {
   PatchWindow& window = *Patch("/synth").window();
   Keys(window, "ctrl+p");
