@@ -129,10 +129,9 @@ void Controller::create_patch(std::shared_ptr<PatchModel> patch) {
   added_patches_.add(std::move(patch));
 }
 
-void Controller::create_node(std::shared_ptr<NodeModel> node) {
-  sender_.create_node(*node, sender_.next_id());
-  send_position(*node);
-  added_nodes_.add(std::move(node));
+void Controller::create_node(const NodeModel& node) {
+  sender_.create_node(node, sender_.next_id());
+  send_position(node);
 }
 
 void Controller::send_position(const NodeModel& node) {
@@ -142,10 +141,6 @@ void Controller::send_position(const NodeModel& node) {
 
 std::shared_ptr<PatchModel> Controller::yank_added_patch(const std::string& path) {
   return added_patches_.yank(path);
-}
-
-std::shared_ptr<NodeModel> Controller::yank_added_node(const std::string& path) {
-  return added_nodes_.yank(path);
 }
 
 // Files.

@@ -52,14 +52,13 @@ class Controller {
   /// Tells the user, as an ErrorEvent.
   void report(const std::string& text);
 
-  // New objects. The model keeps what only this client knows, such as the place on the canvas,
-  // until the engine has announced the object and its event takes the model back.
+  // New objects. A patch's model keeps what only this client knows, such as its file, until the
+  // engine has announced the patch and its event takes the model back.
 
   void create_patch(std::shared_ptr<PatchModel> patch);
-  void create_node(std::shared_ptr<NodeModel> node);
+  void create_node(const NodeModel& node);
   /// Null when this client neither created nor loaded it.
   std::shared_ptr<PatchModel> yank_added_patch(const std::string& path);
-  std::shared_ptr<NodeModel> yank_added_node(const std::string& path);
 
   // Files. Saves are done one after another, and so are loads; neither waits for the other.
   // Failures come back as ErrorEvents.
@@ -113,15 +112,14 @@ class Controller {
   void set_metadata(const std::string& path, const std::string& key, const std::string& value);
 
  private:
-  /// The models of objects that are asked for, until the engine has made them. Any thread.
-  template <typename Model>
-  class Added {
+  /// The models of patches that are asked for, until the engine has made them. Any thread.
+  class AddedPatches {
    public:
-    void add(std::shared_ptr<Model> model) {
+    void add(std::shared_ptr<PatchModel> model) {
       std::lock_guard lock(mutex_);
       models_[model->path()] = std::move(model);
     }
-    std::shared_ptr<Model> yank(const std::string& path) {
+    std::shared_ptr<PatchModel> yank(const std::string& path) {
       std::lock_guard lock(mutex_);
       const auto model = models_.extract(path);
       return model ? std::move(model.mapped()) : nullptr;
@@ -129,7 +127,7 @@ class Controller {
 
    private:
     std::mutex mutex_;
-    std::map<std::string, std::shared_ptr<Model>> models_;  ///< by path
+    std::map<std::string, std::shared_ptr<PatchModel>> models_;  ///< by path
   };
 
   /// Registers with the engine that answers next, and starts it.
@@ -144,8 +142,7 @@ class Controller {
   GtkClientHooks hooks_;
   OSCController sender_{&hooks_};
   PatchLibrarian librarian_{".", sender_, hooks_};
-  Added<PatchModel> added_patches_;
-  Added<NodeModel> added_nodes_;
+  AddedPatches added_patches_;
   Saver saver_{librarian_, sender_, hooks_};
   Loader loader_{librarian_, hooks_};
   int engine_ = 0;       ///< how many had ended before the one that was greeted last

@@ -55,14 +55,12 @@ void run(const NewPatchEvent& event) {
 void run(const NewNodeEvent& event) {
   const std::shared_ptr<NodeModel>& node = event.node;
   const std::string patch_path = parent_path(node->path());
-  const std::shared_ptr<NodeModel> added = program.controller->yank_added_node(node->path());
   PatchController* patch = program.app->patch_controller(patch_path);
   if (!patch) {
     std::cerr << "[NewNodeEvent] Can not find window for patch " << patch_path
               << ".  Module will not appear." << std::endl;
     return;
   }
-  if (added) node->plugin = added->plugin;  // it has the name
   const ModulePosition position = patch->get_new_module_location();
   node->x = position.x;
   node->y = position.y;

@@ -151,12 +151,12 @@ bool LoadPluginWindow::add() {
   }
 
   if (new_module == ModulePosition()) new_module = default_position_();
-  auto node = std::make_shared<NodeModel>(patch_->path() + "/" + name);
-  node->plugin = plugin;
-  node->set_polyphonic(polyphonic_.get_active());
-  node->x = new_module.x;
-  node->y = new_module.y;
-  program.controller->create_node(std::move(node));
+  NodeModel node(patch_->path() + "/" + name);
+  node.plugin = plugin;
+  node.set_polyphonic(polyphonic_.get_active());
+  node.x = new_module.x;
+  node.y = new_module.y;
+  program.controller->create_node(node);
 
   name_.set_text(default_name(++added_));
   new_module.x += 20;

@@ -34,15 +34,16 @@ PatchWindow::PatchWindow(GtkWindow* cobject, const Description& description)
   zoom_scale_.signal_value_changed().connect([this] {
     const double zoom = std::round(zoom_scale_.get_value() * 4) / 4;  // the canvas knows no other
     zoom_scale_.set_value(zoom);
+    view_changes();
     controller_->canvas().set_zoom(zoom);
-    view_is_chosen_ = true;
   });
 
   for (Gtk::Range* bar : std::initializer_list<Gtk::Range*>{scrolled_window_.get_hscrollbar(),
                                                             scrolled_window_.get_vscrollbar()}) {
-    bar->signal_change_value().connect([this](Gtk::ScrollType, double) { return scrolled(); });
+    bar->signal_change_value().connect([this](Gtk::ScrollType, double) { return view_changes(); },
+                                       false);
   }
-  scrolled_window_.signal_scroll_event().connect([this](GdkEventScroll*) { return scrolled(); },
+  scrolled_window_.signal_scroll_event().connect([this](GdkEventScroll*) { return view_changes(); },
                                                  false);
 
   const auto on_activate = [&](const std::string& item, const sigc::slot<void>& action) {
@@ -85,6 +86,7 @@ void PatchWindow::show_modules() {
   keep_view();
   const PatchModel& patch = *controller_->model();
   if (patch.children.empty()) return;
+  if (has_looked_around_ && controller_->canvas().has_module_in_view()) return;  // found
 
   constexpr double kMargin = 20, kModule = 150;
   PatchBay::Point corner = {1e9, 1e9}, first = corner;
@@ -95,8 +97,10 @@ void PatchWindow::show_modules() {
   // Both may be far from one another, and then there is nothing in the corner.
   int width, height;
   get_size(width, height);
-  controller_->canvas().scroll_to({std::max(corner.x - kMargin, first.x + kModule - width),
-                                   std::max(corner.y - kMargin, first.y + kModule - height)});
+  const double zoom = zoom_scale_.get_value();
+  controller_->canvas().scroll_to(
+      {std::max(corner.x - kMargin, first.x + kModule - width / zoom),
+       std::max(corner.y - kMargin, first.y + kModule - height / zoom)});
 }
 
 void PatchWindow::keep_view() {
@@ -104,6 +108,12 @@ void PatchWindow::keep_view() {
   const auto file = patch.metadata.find(kPartlyLoadedFile);
   const bool is_loading = file != patch.metadata.end() && !file->second.empty();
   view_is_chosen_ |= visible() && !is_loading && !patch.is_arriving;
+}
+
+bool PatchWindow::view_changes() {
+  has_looked_around_ = true;
+  view_is_chosen_ |= controller_->canvas().has_module_in_view();  // else he only looks for them
+  return false;
 }
 
 void PatchWindow::show() {

@@ -45,7 +45,7 @@ class PatchWindow : public Gtk::Window {
   void add_plugin(std::shared_ptr<const PluginModel> plugin);
 
   /// To be called when the engine has told more of a patch: in an open window its modules are
-  /// brought into view, unless the user has scrolled or zoomed.
+  /// brought into view, unless the user has scrolled or zoomed among them.
   void show_modules();
   /// An open window's view is the user's from now on, unless more of the patch is still to come.
   void keep_view();
@@ -63,18 +63,16 @@ class PatchWindow : public Gtk::Window {
 
   template <typename Dialog>
   Dialog& make_once(std::unique_ptr<Dialog>& dialog, const std::string& name);
-  /// By the user. He wants the toolkit to go on with it.
-  bool scrolled() {
-    view_is_chosen_ = true;
-    return false;
-  }
+  /// By the user, in a moment. He wants the toolkit to go on with it.
+  bool view_changes();
   void show_description();
   void save_patch();
   void process_toggled();
 
   PatchController* controller_ = nullptr;
   bool enable_callbacks_ = true;
-  bool view_is_chosen_ = false;  // by the user, or once and for all by keep_view
+  bool view_is_chosen_ = false;     // by the user, or once and for all by keep_view
+  bool has_looked_around_ = false;  // scrolled or zoomed
   bool position_stored_ = false;
   int x_ = 0, y_ = 0;
   static inline std::string save_folder_;  // of the last patch that was saved, from any window

@@ -135,6 +135,8 @@ class PatchBayArea : public Gtk::Layout {
   /// The units that are scrolled out of view at the top left.
   Point scroll_offsets() const;
   void scroll_to(Point offsets);
+  /// Whether the user sees one, or a part of it.
+  bool has_module_in_view() const;
   /// In steps of a quarter, at least one. Shown with the next redraw.
   void set_zoom(float zoom);
 

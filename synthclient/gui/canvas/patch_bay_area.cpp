@@ -41,6 +41,16 @@ void PatchBayArea::scroll_to(Point offsets) {
                          std::lround(offsets.y * zoom));
 }
 
+bool PatchBayArea::has_module_in_view() const {
+  const double zoom = gnome_canvas()->pixels_per_unit;
+  return std::ranges::any_of(modules_, [&](const auto& entry) {
+    const Module& module = *entry.second;
+    const Point corner = module.position() - scroll_offsets();
+    return corner.x > -module.width() && corner.x < get_width() / zoom &&
+           corner.y > -module.height() && corner.y < get_height() / zoom;
+  });
+}
+
 void PatchBayArea::set_zoom(float zoom) {
   zoom_ = std::max(0.25f, std::trunc(zoom * 4) / 4);
   queue_draw();

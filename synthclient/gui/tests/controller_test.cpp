@@ -138,10 +138,10 @@ struct EngineTest : ControllerTest {
 TEST_F(EngineTest, AsksForObjectsAndRemembersThem) {
   controller->process_events(executor());  // asks for all objects
   auto a = make_patch("/a", 0), sub = make_patch("/a/sub", 0);
-  auto node = std::make_shared<NodeModel>("/a/osc");
-  node->plugin = std::make_shared<PluginModel>(PluginModel{PluginModel::LADSPA, "o.so", "x", "X"});
-  node->x = 100;
-  node->y = 1e15;
+  NodeModel node("/a/osc");
+  node.plugin = std::make_shared<PluginModel>(PluginModel{PluginModel::LADSPA, "o.so", "x", "X"});
+  node.x = 100;
+  node.y = 1e15;
   sub->parent = a;
   controller->create_patch(a);
   controller->create_patch(sub);
@@ -169,10 +169,9 @@ TEST_F(EngineTest, AsksForObjectsAndRemembersThem) {
             "13 /pelo/metadata/set /a/osc module-x 100.000000\n"
             "14 /pelo/metadata/set /a/osc module-y 999999986991104\n");
 
-  EXPECT_EQ(controller->yank_added_node("/a"), nullptr);
-  EXPECT_EQ(controller->yank_added_node("/a/osc"), node);
-  EXPECT_EQ(controller->yank_added_node("/a/osc"), nullptr);
+  EXPECT_EQ(controller->yank_added_patch("/a/osc"), nullptr);
   EXPECT_EQ(controller->yank_added_patch("/a"), a);
+  EXPECT_EQ(controller->yank_added_patch("/a"), nullptr);
 }
 
 TEST_F(EngineTest, AnArrivingPatchIsSavedOnlyToAnotherFile) {

@@ -49,10 +49,10 @@ class PatchesTest : public testing::Test {
   }
   static void AddNode(const std::string& path, const std::string& library, const std::string& label,
                       ModulePosition position, PluginModel::Type type = PluginModel::LADSPA) {
-    auto node = std::make_shared<NodeModel>(path);
-    node->plugin = std::make_shared<PluginModel>(PluginModel{type, library, label, label});
-    node->x = position.x;
-    node->y = position.y;
+    NodeModel node(path);
+    node.plugin = std::make_shared<PluginModel>(PluginModel{type, library, label, label});
+    node.x = position.x;
+    node.y = position.y;
     program.controller->create_node(node);
     ASSERT_TRUE(client->Await([&] {
       PeloModule* module = program.app->module(path);
@@ -164,6 +164,18 @@ TEST_F(PatchesTest, ModulesKeepTheirPlace) {
   const auto requests = client->engine.requests();
   ASSERT_EQ(requests.size(), 2u);
   EXPECT_EQ(requests[0].text, "/pelo/metadata/set /synth/osc module-x 1350.000000");
+}
+
+TEST_F(PatchesTest, ARefusedPluginIsNotTakenForTheNextOneOfItsName) {
+  client->engine.refuse("/pelo/synth/create_node /synth/echo ");
+  NodeModel refused("/synth/echo");
+  refused.plugin = std::make_shared<PluginModel>(PluginModel{PluginModel::DSSI, "e.so", "e", "E"});
+  program.controller->create_node(refused);
+  EXPECT_TRUE(client->engine.wait_for("/pelo/synth/create_node /synth/echo DSSI e.so e 0"));
+  client->engine.notify("/pelo/new_node", {"/synth/echo", 1, "LADSPA", "effects.so", "delay"});
+  client->engine.notify("/pelo/new_node_end");
+  ASSERT_TRUE(client->Await([] { return program.app->module("/synth/echo"); }));
+  EXPECT_EQ(module("/synth/echo").node()->plugin->plugin_label, "delay");
 }
 
 TEST_F(PatchesTest, PortsMayComeAndGoAtAnyTime) {
@@ -420,6 +432,55 @@ TEST_F(PatchesTest, ALoadedPatchIsInView) {
   EXPECT_EQ(patch("/p").canvas().scroll_offsets(), chosen);
   client->engine.destroy_patch("/p");
   EXPECT_TRUE(client->Await([] { return !program.app->patch_controller("/p"); }));
+}
+
+TEST_F(PatchesTest, WhoLooksForModulesTooEarlyFindsThemLater) {
+  const auto tell = [](const std::string& path, const std::string& key, const std::string& value) {
+    client->engine.notify("/pelo/metadata/update", {path, key, value});
+  };
+  const auto add = [&](const std::string& path, const std::string& x, const std::string& y) {
+    client->engine.notify("/pelo/new_node", {path, 1, "LADSPA", "oscillators.so", "sine"});
+    client->engine.notify("/pelo/new_node_end");
+    tell(path, "module-x", x);
+    tell(path, "module-y", y);
+    EXPECT_TRUE(client->Await([&] {
+      const PeloModule* added = program.app->module(path);
+      return added && added->node()->metadata.contains("module-y");
+    }));
+  };
+  // Whether he finds one meanwhile, and whether he goes on from there.
+  for (const auto& [finds, leaves] : {std::pair{false, false}, {true, false}, {true, true}}) {
+    client->engine.notify("/pelo/new_patch", {"/p", 1});
+    tell("/p", kPartlyLoadedFile, "p.pelo");
+    ASSERT_TRUE(client->Await([] {
+      return program.app->patch_controller("/p") && !patch("/p").model()->metadata.empty();
+    }));
+    patch("/p").model()->is_arriving = false;  // the engine may still be telling the client of all
+    patch("/p").window()->show();
+    PeloPatchBayArea& canvas = patch("/p").canvas();
+    const auto scroll = [&] {
+      Do(To(canvas, canvas.scroll_offsets() + PatchBay::Point{50, 50}) + "mousedown 5 mouseup 5");
+    };
+    scroll();
+    add("/p/osc", "900", "90");
+    widgets::In<Gtk::HScale>(*patch("/p").window()).front()->set_value(2);
+    add("/p/lfo", "90", "1900");  // far from the other one
+    if (finds) canvas.scroll_to({800, 50});
+    if (leaves) {
+      scroll();
+      canvas.scroll_to({2000, 1000});
+    }
+    const PatchBay::Point view = canvas.scroll_offsets();
+
+    tell("/p", kPartlyLoadedFile, "");
+    EXPECT_TRUE(
+        client->Await([] { return patch("/p").model()->metadata[kPartlyLoadedFile] == ""; }));
+    EXPECT_EQ(canvas.scroll_offsets() == view, finds);
+    EXPECT_EQ(canvas.has_module_in_view(), !leaves);
+    client->engine.notify("/pelo/patch_destruction", {"/p"});
+    client->engine.notify("/pelo/node_removal", {"/p"});
+    EXPECT_TRUE(client->Await([] { return !program.app->patch_controller("/p"); }));
+  }
 }
 
 TEST_F(PatchesTest, NewThingsGoWhereTheMenuWasOpened) {
