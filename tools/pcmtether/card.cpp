@@ -199,3 +199,11 @@ void Card::skip(long frames) {
     snd_pcm_rewind(pcm_, -frames);
   }
 }
+
+bool Card::grow(int periods) {
+  if (periods <= periods_) return false;
+  periods_ = periods;
+  lost_ = true;
+  wake_up();
+  return true;
+}

@@ -36,6 +36,9 @@ class Card {
   void write(const int16_t* samples, long frames);
   /// Moves the place where the next frame is read or written; back when the number is negative.
   void skip(long frames);
+  /// Whether the card, which must be there, has fewer periods than these. Then it is away until it
+  /// has been opened again with so many.
+  bool grow(int periods);
 
  private:
   Opening open();

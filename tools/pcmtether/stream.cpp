@@ -34,9 +34,7 @@ Stream::Stream(jack_client_t* client, bool capture)
       jack_sample_rate_(dynamic_jack_get_sample_rate(client)),
       card_frames_(static_cast<double>(settings.sample_rate) / jack_sample_rate_),
       period_size_(settings.period_size),
-      num_periods_(settings.num_periods),
-      target_delay_(settings.target_delay),
-      max_diff_(settings.max_diff),
+      first_period_(dynamic_jack_get_buffer_size(client)),
       converter_(src_new(SRC_SINC_FASTEST, settings.num_channels, nullptr)),
       nominal_factor_(capture ? 1 / card_frames_ : card_frames_) {
   for (int i = 1; i <= settings.num_channels; ++i) {
@@ -51,20 +49,37 @@ Stream::Stream(jack_client_t* client, bool capture)
     ports_.push_back(port);
   }
 
-  // The server moves one of its periods at once. The delay swings by as much, in the middle of the
-  // card's buffer.
-  const double swing = dynamic_jack_get_buffer_size(client) * card_frames_;
-  if (!num_periods_) num_periods_ = std::max(2, int(std::ceil(2 * swing / period_size_)));
-  const double room = 1.0 * period_size_ * num_periods_;
-  if (!target_delay_) target_delay_ = std::lround((capture ? room + swing : room - swing) / 2);
-  if (!max_diff_) max_diff_ = std::lround(swing / 2);
-
+  plan_delay(first_period_);
   most_frames_ =
       std::max(std::lround(2 * BUFFER_SIZE_MAX * std::max(card_frames_, 1.0)) + 64, target_delay_);
   input_.resize(most_frames_ * settings.num_channels);
   output_.resize(input_.size());
   samples_.resize(input_.size());
   fill_converter(most_frames_);  // with silence
+}
+
+void Stream::plan_delay(jack_nframes_t frames) {
+  num_periods_ = settings.num_periods;
+  target_delay_ = settings.target_delay;
+  max_diff_ = settings.max_diff;
+  // The server moves one of its periods at once. The delay swings by as much, in the middle of the
+  // card's buffer. Who chose how long that is did so for the first period.
+  const double swing = frames * card_frames_;
+  if (!num_periods_ || frames > first_period_) {
+    num_periods_ = std::max({2, num_periods_, int(std::ceil(2 * swing / period_size_))});
+  }
+  const double room = 1.0 * period_size_ * num_periods_;
+  if (!target_delay_) target_delay_ = std::lround((capture_ ? room + swing : room - swing) / 2);
+  if (!max_diff_) max_diff_ = std::lround(swing / 2);
+}
+
+std::optional<long> Stream::card_delay(jack_nframes_t frames) {
+  auto delay = card_.delay();
+  // What was planned first does for shorter periods, too.
+  plan_delay(std::max(frames, first_period_));
+  if (delay && card_.grow(num_periods_)) delay.reset();
+  if (!delay) await_card();
+  return delay;
 }
 
 float* Stream::port_buffer(size_t channel, jack_nframes_t frames) const {
@@ -138,8 +153,7 @@ void Stream::await_card() {
 }
 
 void Capture::process_capture(jack_nframes_t frames) {
-  const auto delay = card_.delay();
-  if (!delay) await_card();
+  const auto delay = card_delay(frames);
   const size_t ready = delay ? record(frames, *delay) : 0, channels = settings.num_channels;
   for (size_t channel = 0; channel < ports_.size(); ++channel) {
     float* const out = port_buffer(channel, frames);
@@ -194,11 +208,8 @@ long Capture::record(jack_nframes_t frames, long delay) {
 }
 
 void Playback::process_playback(jack_nframes_t frames) {
-  const auto delay = card_.delay();
-  if (!delay) {
-    await_card();
-    return;
-  }
+  const auto delay = card_delay(frames);
+  if (!delay) return;
   long offset = *delay - target_delay_;
   if (must_jump(offset) || *delay <= 0) {
     if (offset > 0) card_.skip(-offset);

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "tools/pcmtether/card.h"
@@ -29,6 +30,9 @@ class Stream {
   // For the audio thread:
 
   float* port_buffer(size_t channel, jack_nframes_t frames) const;
+  /// The card's delay, or nothing while it is away, as for a moment when the server's period needs
+  /// another buffer.
+  std::optional<long> card_delay(jack_nframes_t frames);
   /// Whether the delay must be set right at once: it's too far off, or the card has just started.
   bool must_jump(long offset);
   /// Moves the ratio a little towards the one that would correct the offset within a period.
@@ -47,13 +51,18 @@ class Stream {
   /// To be called while there is no card: when one comes back, it begins with silence.
   void await_card();
 
+  /// What follows from the server's period.
+  void plan_delay(jack_nframes_t frames);
+
   const bool capture_;
   Card card_;
   std::vector<jack_port_t*> ports_;
 
   const jack_nframes_t jack_sample_rate_;
   const double card_frames_;  // in the time of one of the server's
-  int period_size_, num_periods_;
+  const int period_size_;
+  const jack_nframes_t first_period_;  // the server's
+  int num_periods_;
   long target_delay_, max_diff_;
 
   struct ConverterFreer {

@@ -65,6 +65,7 @@ class Tether {
     int rate = SERVER_RATE;  // the card's
     std::string card = {};   // what makes it special
     int silence = 0;         // seconds before both sines
+    int period = 4096;       // the server's
   };
 
   explicit Tether(const Options& options)
@@ -76,7 +77,7 @@ class Tether {
                   const double time = static_cast<double>(frame - begin_) / SERVER_RATE;
                   return time < silence ? 0 : 0.5 * std::sin(2 * M_PI * PITCH * time);
                 }) {
-    jack_set_buffer_size(client_.client(), 4096);
+    jack_set_buffer_size(client_.client(), options.period);
     const std::string in = folder_.path("in.wav"), name = "tether" + std::to_string(count);
     const auto sox =
         house::Run("sox -n -D -b 16 -r " + std::to_string(rate_) + " " + in + " synth 60 sine " +
@@ -114,6 +115,15 @@ class Tether {
     return Becomes([&] {
       return Longest(client_.Heard(), SERVER_RATE) >= seconds &&
              Longest(Played(), rate_) >= seconds;
+    });
+  }
+  /// Whether it goes on without clicks when the server has another period.
+  bool FollowsPeriod(jack_nframes_t frames) {
+    jack_set_buffer_size(client_.client(), frames);
+    const size_t before = client_.Heard().size();
+    return Becomes([&] {
+      const std::vector<float> heard = client_.Heard();
+      return Longest({heard.begin() + before, heard.end()}, SERVER_RATE) >= 1;
     });
   }
   /// Whether who connects to the card after a pause hears it at once, and nothing old before.
@@ -204,6 +214,14 @@ TEST(Pcmtether, GoesOnAfterLosses) {
   EXPECT_LE(complaints, tether.program().Count("device lost"));
   EXPECT_TRUE(tether.Carries(0.3));
   EXPECT_EQ(tether.program().End(SIGINT), 0);
+}
+
+TEST(Pcmtether, GoesOnWithAnotherPeriod) {
+  Tether tether({.line = "-n 2", .period = 1024});
+  EXPECT_TRUE(tether.Carries(0.3));
+  EXPECT_TRUE(tether.FollowsPeriod(256));
+  EXPECT_EQ(tether.Shortest(), SIZE_MAX);  // For a shorter one the card needn't be opened anew.
+  EXPECT_TRUE(tether.FollowsPeriod(8192)) << tether.program().Output();
 }
 
 TEST(Pcmtether, ForgetsALostCardsSound) {
