@@ -197,12 +197,15 @@ void Link::receive(int port) {
   const Client client = client_open_unique("Wirefeed");
   client_set_process<&Link::process_receive>(client, this);
   ports_ = ports_register(client, channels_, JackPortIsOutput);
+  std::array<char, 65536> buffer;  // longer than any datagram
+  // What came before would stay in the ring, and the sound that late.
+  while (receive_datagram(socket, buffer)) {
+  }
   client_activate(client);
 
   Frames frames(channels_);
   bool has_begun = false;
   std::string last_fault;
-  std::array<char, 65536> buffer;  // longer than any datagram
   while (wait_for_events({socket})) {
     frames.tell_lost();
     sockaddr_in sender;

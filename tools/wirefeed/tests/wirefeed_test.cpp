@@ -4,6 +4,8 @@
 
 #include <bit>
 #include <cstring>
+#include <fstream>
+#include <sstream>
 #include <utility>
 
 #include "support/command.h"
@@ -182,6 +184,25 @@ TEST(Wirefeed, WhatIsLostMovesNoChannel) {
   })) << receiver.Output();
   EXPECT_EQ(heard, whole_frames);
   EXPECT_TRUE(receiver.Says("Wirefeed recv: packets lost: 1\n"));
+}
+
+TEST(Wirefeed, BeginsWithWhatComesNow) {
+  // On a busy machine the packets may come too late, when its ports are there.
+  EXPECT_TRUE(WaitFor([] {
+    const std::string port = house::FreePort();
+    house::RunningProgram receiver("Wirefeed -n 3 -p " + port + " recv");
+    char number[8];
+    std::snprintf(number, sizeof number, ":%04X ", std::stoi(port));
+    WaitFor([&] {
+      std::stringstream open_ports;
+      open_ports << std::ifstream("/proc/net/udp").rdbuf();
+      return open_ports.str().find(number) != std::string::npos;
+    });
+    Wire wire(port);
+    for (int n = 1; n <= 100; ++n) wire.Send(ThreeChannels(n));  // twice what it has room for
+    return WaitFor([&] { return receiver.Count("buffer underflow") >= 10; }) &&
+           receiver.Count("buffer overflow") == 0;
+  }));
 }
 
 TEST(Wirefeed, DatagramsThatDontFit) {
