@@ -36,7 +36,8 @@ class BrowserList {
 
   /// Replaces all, and goes to the first one.
   virtual void SetFiles(std::vector<BrowserFile> files) = 0;
-  /// One that is there already gets its new date, and its new place when the cursor moves.
+  /// One that is there already shows its new date and keeps its place: who saves each song that was
+  /// played finds the next one beside it.
   virtual void AddFile(BrowserFile file) = 0;
   /// Nothing happens when there is no such file.
   virtual void ItemRenamedOnDisk(const std::string& old_filename, BrowserFile file) = 0;

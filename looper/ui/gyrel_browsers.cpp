@@ -16,8 +16,6 @@ constexpr LoopColours kTrayLoopColours = {
 constexpr Colour kTrayColour = {100, 100, 90}, kTrayFrameColour = {40, 40, 40};
 constexpr Colour kCursorColour = {119, 119, 119};
 
-bool IsNewer(const BrowserFile& a, const BrowserFile& b) { return a.time > b.time; }
-
 }  // namespace
 
 const char* GetTypeName(BrowserItemType type) {
@@ -97,13 +95,9 @@ void BrowserDisplay::MoveTo(int adjust, int jumpadjust, bool from_start) {
     const int items = GetNumItems();
     empty = items == 0;
     if (!empty) {
-      if (from_start) {
-        Sort();
-        cur_ = 0;
-      }
+      if (from_start) cur_ = 0;
       Jump(jumpadjust);
       cur_ = static_cast<int>(std::clamp<int64_t>(int64_t{cur_} + adjust, 0, items - 1));
-      Sort();
     }
   }
   if (empty) std::printf("BROWSER: No elements to move to for browser '%s'\n", GetTypeName(btype_));
@@ -175,7 +169,7 @@ void BrowserDisplay::DrawList(SDL_Surface* screen) const {
 // Files.
 
 void Browser::SetFiles(std::vector<BrowserFile> files) {
-  std::ranges::stable_sort(files, IsNewer);
+  std::stable_sort(files.begin(), files.end(), [](auto& a, auto& b) { return a.time > b.time; });
   const std::lock_guard lock(browser_lock_);
   files_ = std::move(files);
   cur_ = 0;
@@ -185,20 +179,13 @@ void Browser::AddFile(BrowserFile file) {
   const std::lock_guard lock(browser_lock_);
   const auto shown = std::ranges::find(files_, file.filename, &BrowserFile::filename);
   if (shown != files_.end()) {
-    *shown = std::move(file);
+    shown->name = std::move(file.name);
     return;
   }
   const auto place = std::find_if(files_.begin(), files_.end(),
                                   [&](auto& other) { return other.time < file.time; });
   if (place - files_.begin() <= cur_ && !files_.empty()) ++cur_;
   files_.insert(place, std::move(file));
-}
-
-void Browser::Sort() {
-  const std::string chosen = files_[cur_].filename;
-  std::ranges::stable_sort(files_, IsNewer);
-  const auto place = std::ranges::find(files_, chosen, &BrowserFile::filename);
-  cur_ = static_cast<int>(place - files_.begin());
 }
 
 void Browser::ItemRenamedOnDisk(const std::string& old_filename, BrowserFile file) {

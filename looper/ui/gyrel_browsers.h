@@ -42,9 +42,6 @@ class BrowserDisplay : public GyrDisplay, public EventListener, public EventProd
 
   virtual int GetNumItems() const = 0;
   virtual bool EndsGroup(int /*item*/) const { return false; }
-  /// Puts those that have changed in their place; the cursor stays on its item. Only called when
-  /// the cursor moves, and there are items: who has changed one finds the next one beside it.
-  virtual void Sort() {}
   /// Its name, or what the user is typing in its place.
   virtual void DrawItem(SDL_Surface* screen, int item, int x, int y, int maxwidth) const = 0;
 
@@ -87,7 +84,6 @@ class Browser : public BrowserDisplay, public BrowserList {
  private:
   int GetNumItems() const override { return static_cast<int>(files_.size()); }
   bool EndsGroup(int item) const override;
-  void Sort() override;
   void DrawItem(SDL_Surface* screen, int item, int x, int y, int maxwidth) const override;
   void Select() override;
   void Rename() override;

@@ -66,6 +66,7 @@ class BrowserTest : public testing::Test, EventListener {
 TEST_F(BrowserTest, MovesByFilesAndByGroups) {
   Browser browser(B_Loop);
   browser.id = 7;
+  browser.font = font;
   browser.Setup(app, rig.im, rig.screen);
   EXPECT_EQ(GetCurrent(), "");
   Move(1);
@@ -88,23 +89,21 @@ TEST_F(BrowserTest, MovesByFilesAndByGroups) {
     EXPECT_EQ(GetCurrent(), move.current) << move.adjust << " " << move.jumpadjust;
   }
 
-  // One that is saved again comes to the top, but who goes on from it comes to the next one.
-  browser.AddFile({"f", 94000, "", true});
+  // The cursor stays on its file, and one that is saved again between its neighbours.
+  browser.AddFile({"f", 95000, "", true});
+  browser.AddFile({"e", 96000, "today", true});
   EXPECT_EQ(GetCurrent(), "e");
+  EXPECT_TRUE(Shows(browser, "loop-today"));
   Move(-1);
-  browser.AddFile({"d", 95000, "", true});
   EXPECT_EQ(GetCurrent(), "d");
-  Move(1);
-  EXPECT_EQ(GetCurrent(), "e");
-  browser.AddFile({"e", 96000, "", true});
   BrowserMoveToItemAbsoluteEvent absolute;
   absolute.browserid = 7;
   absolute.idx = 1;
   rig.Send(absolute);
-  EXPECT_EQ(GetCurrent(), "d");
+  EXPECT_EQ(GetCurrent(), "a");
 
   // A name that nobody gave isn't offered for editing; one that the user gave is.
-  Move(INT32_MAX);
+  Move(2);
   browser.ItemRenamedOnDisk("c", {"c2", 89000, "the chorus", false});
   rig.Send(BrowserRenameItemEvent());  // of another browser
   BrowserRenameItemEvent rename;
