@@ -19,6 +19,12 @@ NewSubpatchWindow::NewSubpatchWindow(GtkWindow* cobject, const Description& desc
     name_changed();  // the last subpatch may have that name now
     name_.grab_focus();
   });
+  signal_focus_in_event().connect(
+      [this](GdkEventFocus*) {
+        name_changed();  // or he comes back from destroying the one that had it
+        return false;
+      },
+      false);
   ok_.set_sensitive(false);
 }
 

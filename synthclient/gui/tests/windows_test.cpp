@@ -131,7 +131,13 @@ TEST_F(WindowsTest, ANameThatWasUsedIsNotOfferedAgain) {
   ASSERT_TRUE(client->Await([] { return IsRunning("/synth/sub"); }));
   Patch("/synth/sub").window()->hide();
   open();
-  EXPECT_FALSE(Named<Gtk::Button>("new_subpatch_ok_button").is_sensitive());
+  auto& ok = Named<Gtk::Button>("new_subpatch_ok_button");
+  EXPECT_FALSE(ok.is_sensitive());
+
+  client->engine.destroy_patch("/synth/sub");
+  ASSERT_TRUE(client->Await([] { return !program.app->patch_controller("/synth/sub"); }));
+  dynamic_cast<Gtk::Window&>(*ok.get_toplevel()).present();
+  EXPECT_TRUE(client->Await([&] { return ok.is_sensitive(); }));
   Click("new_subpatch_cancel_button");
 }
 
