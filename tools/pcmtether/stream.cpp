@@ -75,10 +75,15 @@ void Stream::plan_delay(jack_nframes_t frames) {
 
 std::optional<long> Stream::card_delay(jack_nframes_t frames) {
   auto delay = card_.delay();
+  const long last_target = target_delay_;
   // What was planned first does for shorter periods, too.
   plan_delay(std::max(frames, first_period_));
   if (delay && card_.grow(num_periods_)) delay.reset();
-  if (!delay) await_card();
+  if (!delay) {
+    await_card();
+  } else if (target_delay_ != last_target) {
+    settled_ = false;  // Steering there would be out of tune for a minute.
+  }
   return delay;
 }
 

@@ -117,14 +117,19 @@ class Tether {
              Longest(Played(), rate_) >= seconds;
     });
   }
-  /// Whether it goes on without clicks when the server has another period.
+  /// Whether it goes on without clicks and in tune when the server has another period.
   bool FollowsPeriod(jack_nframes_t frames) {
     jack_set_buffer_size(client_.client(), frames);
     const size_t before = client_.Heard().size();
-    return Becomes([&] {
-      const std::vector<float> heard = client_.Heard();
-      return Longest({heard.begin() + before, heard.end()}, SERVER_RATE) >= 1;
+    std::vector<float> heard;
+    const bool goes_on = Becomes([&] {
+      heard = client_.Heard();
+      return Longest({heard.begin() + before, heard.end()}, SERVER_RATE) >= 1.1;
     });
+    // After a second the sine is where it was.
+    const auto last = heard.end() - SERVER_RATE / 100;
+    return goes_on && std::equal(last, heard.end(), last - SERVER_RATE,
+                                 [](float a, float b) { return std::abs(a - b) < 0.05; });
   }
   /// Whether who connects to the card after a pause hears it at once, and nothing old before.
   bool WakesForListeners() {
@@ -217,11 +222,13 @@ TEST(Pcmtether, GoesOnAfterLosses) {
 }
 
 TEST(Pcmtether, GoesOnWithAnotherPeriod) {
-  Tether tether({.line = "-n 2", .period = 1024});
+  Tether tether({.line = "-n 4", .period = 1024});
   EXPECT_TRUE(tether.Carries(0.3));
   EXPECT_TRUE(tether.FollowsPeriod(256));
   EXPECT_EQ(tether.Shortest(), SIZE_MAX);  // For a shorter one the card needn't be opened anew.
-  EXPECT_TRUE(tether.FollowsPeriod(8192)) << tether.program().Output();
+  for (const int period : {2048, 1024, 8192}) {
+    EXPECT_TRUE(tether.FollowsPeriod(period)) << period << "\n" << tether.program().Output();
+  }
 }
 
 TEST(Pcmtether, ForgetsALostCardsSound) {
