@@ -68,6 +68,7 @@ std::vector<int> patch_dump();
 /// Frames of the sample: the first and the last one played, and those of the loop.
 struct PatchPoints {
   int sample_start = 0, sample_stop = 0, loop_start = 0, loop_stop = 0;
+  bool operator==(const PatchPoints&) const = default;
 };
 
 /// Loads the file and plays it whole, from the next note on. A missing sample that is found in

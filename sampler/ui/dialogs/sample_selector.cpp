@@ -36,9 +36,10 @@ void cb_load() {
     error = patch_sample_load(selector_patch, file, meanwhile);
   });
   if (error == 0) {
-    // An edited file may have another length, and the old sound is gone.
-    const bool fits = !is_loaded || patch_get_frames(selector_patch) == frames;
-    if (!fits && file == saved.file) saved.points = patch_get_points(selector_patch);
+    // An edited file may have another length. What was played whole is whole after Cancel, too.
+    const bool was_whole = saved.points == PatchPoints{0, frames - 1, 0, frames - 1};
+    if (is_loaded && file == saved.file && was_whole)
+      saved.points = patch_get_points(selector_patch);
     return;
   }
   patch_set_points(selector_patch, points);  // The old sample stays as it was.

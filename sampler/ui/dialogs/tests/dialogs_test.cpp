@@ -280,15 +280,23 @@ TEST_F(Dialogs, AnEditedFileIsLoadedAgain) {
   ClickOn("Cancel");
   EXPECT_THAT(Points(patch_), ElementsAre(100, 900, 200, 800));
 
-  Sound("a.wav", 2000);
-  std::filesystem::last_write_time(file, {});
-  ClickOn("Open");
-  Find("Load Sample");
-  ClickOn("Load");
-  EXPECT_TRUE(
-      house::WaitFor([this] { return Ask([this] { return patch_get_frames(patch_); }) == 2000; }));
-  ClickOn("Cancel");
-  EXPECT_THAT(Points(patch_), ElementsAre(0, 1999, 0, 1999));
+  // With another length Cancel brings back what was set by hand, and nothing else.
+  const auto load_longer_and_cancel = [&](int frames) {
+    Sound("a.wav", frames);
+    std::filesystem::last_write_time(file,
+                                     std::filesystem::file_time_type(std::chrono::seconds(frames)));
+    ClickOn("Open");
+    Find("Load Sample");
+    ClickOn("Load");
+    EXPECT_TRUE(
+        house::WaitFor([&] { return Ask([this] { return patch_get_frames(patch_); }) == frames; }));
+    ClickOn("Cancel");
+  };
+  load_longer_and_cancel(2000);
+  EXPECT_THAT(Points(patch_), ElementsAre(100, 900, 200, 800));
+  InGtk([this] { patch_set_points(patch_, {0, 1999, 0, 1999}); });
+  load_longer_and_cancel(3000);
+  EXPECT_THAT(Points(patch_), ElementsAre(0, 2999, 0, 2999));
 }
 
 TEST_F(Dialogs, WindowsGoOnWhileASampleLoads) {
