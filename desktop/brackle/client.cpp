@@ -39,7 +39,7 @@ bool Client::belongsToActive() const {
   return isTransient() && manager_.active && manager_.active->window_ == transient_for_;
 }
 
-void Client::manage() {
+void Client::manage(bool is_mapped) {
   Display* const display = manager_.display();
   XSelectInput(display, window_,
                EnterWindowMask | FocusChangeMask | PropertyChangeMask | ColormapChangeMask);
@@ -65,7 +65,9 @@ void Client::manage() {
   if (startsHidden()) {
     hide();
   } else {
-    XMapWindow(display, window_);
+    // Its program may be hiding it just now, and ask for it again in a moment: Tk does that with
+    // dialogs whose owner gets a frame.
+    if (!is_mapped) XMapWindow(display, window_);
     border_.map();
     setState(NormalState);
     if (belongsToActive()) {
@@ -402,7 +404,7 @@ void Client::mapRequest() {
   if (state_ == IconicState) {
     unhide();
   } else if (!border_.exists()) {
-    manage();
+    manage(false);
   } else {
     if (state_ == WithdrawnState) {
       // Meanwhile the window may have another size, and its owner have come or gone.

@@ -38,7 +38,7 @@ class Client {
   std::string iconName() const { return icon_name_.value_or("incognito"); }
 
   /// Takes the window into a frame.
-  void manage();
+  void manage(bool is_mapped);
   /// Gives it the focus. Nothing is raised.
   void activate();
   void deactivate();

@@ -279,7 +279,7 @@ void Manager::review(Window window, bool destroyed) {
     return;
   }
   clients.append(std::make_unique<Client>(*this, window, attributes));
-  if (attributes.map_state == IsViewable) clients.item(clients.count() - 1)->manage();
+  if (attributes.map_state == IsViewable) clients.item(clients.count() - 1)->manage(true);
 }
 
 Client* Manager::find(Window window) const {
