@@ -39,6 +39,9 @@ class VMR_ENGINE_IMPL {
     bool has_ended = false;         ///< an input that gives nothing more, in this period either
     const ROUTE* source = nullptr;  ///< the input whose file an output updates in place
     bool is_out_of_place = false;   ///< an effect has changed the length there
+
+    /// No file.
+    bool is_live() const { return device || is_loop; }
   };
 
   /// The chains that write to a loop device, and what they read.

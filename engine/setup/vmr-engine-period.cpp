@@ -93,7 +93,7 @@ int VMR_ENGINE_IMPL::read_input(ROUTE& input) {
 /// whose input has ended for `silence` samples at least.
 void VMR_ENGINE_IMPL::fit_chain_lengths(int longest, int silence) {
   for (const ROUTE& output : outputs) {
-    int length = output.device || output.is_loop ? longest : 0;
+    int length = output.is_live() ? longest : 0;
     for (const SAMPLE_BUFFER* buffer : output.chains) {
       const int own = buffer->length_in_samples();
       length = std::max(length, own > 0 ? own : silence);

@@ -37,8 +37,7 @@ std::vector<VMR_ENGINE_IMPL::ROUTE> Routes(const std::vector<AUDIO_IO*>& objects
 }
 
 bool AreLive(const std::vector<VMR_ENGINE_IMPL::ROUTE>& routes) {
-  return std::ranges::all_of(routes,
-                             [](const auto& route) { return route.device || route.is_loop; });
+  return std::ranges::all_of(routes, &VMR_ENGINE_IMPL::ROUTE::is_live);
 }
 
 }  // namespace
@@ -122,7 +121,7 @@ void VMR_ENGINE_IMPL::forget_sound_at_beginning(bool sounded) {
   const bool is_heard = sounded && std::ranges::any_of(outputs, &ROUTE::device);
   for (const auto& chain : setup.chains) {
     const int output = chain->connected_output();
-    const bool has_file = output >= 0 && !outputs[output].device && !outputs[output].is_loop;
+    const bool has_file = output >= 0 && !outputs[output].is_live();
     if (!is_heard || has_file) chain->forget_sound();
   }
   if (is_heard) return;
