@@ -81,10 +81,16 @@ void QZInterface::setup_chainsetup() {
   control_.add_audio_input(EngineArgument(input_name_));
   control_.add_audio_output(EngineArgument(output_name_));
   needs_setup_ = false;
+  setup_names_ = {input_name_, output_name_};
 }
 
 void QZInterface::start_processing(bool launch) {
-  play(needs_setup_ || !control_.is_connected(), launch);
+  // A new chain setup would write over a live take. That goes on until it gets another name.
+  const VMR_CHAINSETUP* csetup = session_.connected_chainsetup();
+  const bool is_same_take = csetup && csetup->number_of_realtime_inputs() > 0 &&
+                            csetup->number_of_non_realtime_outputs() > 0 &&
+                            setup_names_ == std::pair(input_name_, output_name_);
+  play((needs_setup_ && !is_same_take) || !control_.is_connected(), launch);
 }
 
 void QZInterface::play(bool new_chainsetup, bool launch) {

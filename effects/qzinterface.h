@@ -2,6 +2,7 @@
 
 #include <QWidget>
 #include <string>
+#include <utility>
 
 #include "control/vmr-control.h"
 #include "setup/vmr-session.h"
@@ -81,6 +82,7 @@ class QZInterface : public QWidget {
   QString input_name_ = "/dev/dsp", output_name_ = "/dev/dsp";
   /// The chain setup must be built again before the next start.
   bool needs_setup_ = true;
+  std::pair<QString, QString> setup_names_;  ///< those that it was built with
   QString browse_dir_;
   double position_seconds_ = 0;
   /// 0 when no audio server answered.

@@ -1,7 +1,10 @@
 #include "qzinterface.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <jack/jack.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <QApplication>
 #include <QDropEvent>
@@ -16,6 +19,7 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "support/audio_server.h"
 #include "support/command.h"
@@ -105,6 +109,14 @@ TEST_F(Window, SendsAFileThroughTheChosenEffect) {
   WaitForStatus("finished");
   Press("Stop");
   EXPECT_TRUE(Read(out) == half);
+
+  // Another song is chosen, then this one after all: it begins anew.
+  Press("Start");
+  std::filesystem::remove(out);
+  for (const std::string& name : {std::string("null"), in})
+    window_.set_input_name(QString::fromStdString(name));
+  Press("Start");
+  EXPECT_TRUE(std::filesystem::exists(out));
 }
 
 TEST_F(Window, ADroppedFileTakesThePlaceOfTheName) {
@@ -163,6 +175,40 @@ TEST_F(Window, TellsOfAFullDisk) {
     quits ? void(window_.close()) : Press("Stop");
     EXPECT_THAT(message.reason, HasSubstr("out.raw"));
   }
+}
+
+TEST_F(Window, ATakeGoesOnWhenItsSlowDiskIsBack) {
+  const std::string out = folder_.path("out.raw");
+  mkfifo(out.c_str(), 0600);
+  const int disk = open(out.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  window_.set_input_name("rtnull");
+  window_.set_output_name(QString::fromStdString(out));
+  Press("Start");
+  // Until more has come than the pipe and the engine's buffer hold.
+  const auto* bar = window_.findChild<QStatusBar*>("qsbar");
+  while (bar->currentMessage().section("running, ", 1).section("sec", 0, 0).toDouble() < 1)
+    QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+  {
+    Reader message;
+    Press("Start");
+    EXPECT_EQ(message.reason, "The engine does not stop.");
+  }
+
+  fcntl(disk, F_SETFL, 0);
+  std::atomic<bool> is_closed = false, has_ended = false;
+  std::thread writing([&] {
+    for (char sound[4096]; !has_ended;)
+      if (read(disk, sound, sizeof sound) == 0) is_closed = true;
+  });
+  for (const std::string& name : {out + "x", out})  // a slip of the finger
+    window_.set_output_name(QString::fromStdString(name));
+  Press("Start");
+  WaitForStatus("running");
+  EXPECT_FALSE(is_closed) << "the take begins anew";
+  Press("Stop");
+  has_ended = true;
+  writing.join();
+  close(disk);
 }
 
 TEST_F(Window, AnotherEffectLeavesTheRecordingAlone) {
