@@ -281,7 +281,7 @@ TEST_F(Dialogs, AnEditedFileIsLoadedAgain) {
   EXPECT_THAT(Points(patch_), ElementsAre(100, 900, 200, 800));
 
   // With another length Cancel brings back what was set by hand, and nothing else.
-  const auto load_longer_and_cancel = [&](int frames) {
+  const auto edit_load_and_cancel = [&](int frames) {
     Sound("a.wav", frames);
     std::filesystem::last_write_time(file,
                                      std::filesystem::file_time_type(std::chrono::seconds(frames)));
@@ -292,11 +292,14 @@ TEST_F(Dialogs, AnEditedFileIsLoadedAgain) {
         house::WaitFor([&] { return Ask([this] { return patch_get_frames(patch_); }) == frames; }));
     ClickOn("Cancel");
   };
-  load_longer_and_cancel(2000);
+  edit_load_and_cancel(2000);
   EXPECT_THAT(Points(patch_), ElementsAre(100, 900, 200, 800));
-  InGtk([this] { patch_set_points(patch_, {0, 1999, 0, 1999}); });
-  load_longer_and_cancel(3000);
-  EXPECT_THAT(Points(patch_), ElementsAre(0, 2999, 0, 2999));
+  edit_load_and_cancel(850);
+  EXPECT_THAT(Points(patch_), ElementsAre(100, 849, 200, 800));
+  edit_load_and_cancel(150);
+  EXPECT_THAT(Points(patch_), ElementsAre(100, 149, 100, 149));
+  edit_load_and_cancel(3000);
+  EXPECT_THAT(Points(patch_), ElementsAre(100, 2999, 100, 2999));
 }
 
 TEST_F(Dialogs, WindowsGoOnWhileASampleLoads) {
