@@ -80,7 +80,7 @@ class QZInterface : public QWidget {
   VMR_SESSION session_;
   VMR_CONTROL control_;
   QString input_name_ = "/dev/dsp", output_name_ = "/dev/dsp";
-  /// The chain setup must be built again before the next start.
+  /// The next start builds the chain setup again, unless a live take goes on.
   bool needs_setup_ = true;
   std::pair<QString, QString> setup_names_;  ///< those that it was built with
   QString browse_dir_;
