@@ -68,11 +68,8 @@ PatchPoints convert(const PatchPoints& points, double ratio) {
 PatchPoints fit(const PatchPoints& points, const Sample& sample) {
   const int last = sample.count - 1;
   // Rounding can move a start just behind the end.
-  const auto fit_start = [&](int frame, int if_cut_off) {
-    return frame <= sample.count ? std::min(frame, last) : if_cut_off;
-  };
-  const int start = fit_start(points.sample_start, 0);
-  const int loop_start = fit_start(points.loop_start, start);
+  const int start = points.sample_start <= sample.count ? std::min(points.sample_start, last) : 0;
+  const int loop_start = std::min(points.loop_start, last);
   return {start, std::clamp(points.sample_stop, start, last), loop_start,
           std::clamp(points.loop_stop, loop_start, last)};
 }

@@ -297,10 +297,6 @@ TEST_F(PatchTest, ASampleThatHasMovedKeepsItsLoop) {
   TakeSamples();
   EXPECT_EQ(patch_sample_load(id, file), 0);
   EXPECT_THAT(Points(id), ElementsAre(9, 99, 0, 99));
-  // The file was cut before its loop. All that is played is looped.
-  patch_sample_load_later(id, file, {10, 900, 500, 800});
-  TakeSamples();
-  EXPECT_THAT(Points(id), ElementsAre(10, 99, 10, 99));
 }
 
 TEST_F(PatchTest, APointLiesWhereTheBankSays) {

@@ -2,6 +2,7 @@
 
 #include <gtk/gtk.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
 
@@ -19,7 +20,6 @@ int selector_patch = -1;
 struct Saved {
   std::string file;
   PatchPoints points;
-  int last = 0;  // the sample's last frame
 };
 Saved saved;
 
@@ -31,11 +31,18 @@ void cb_load() {
   const bool is_loaded = file == patch_get_sample_name(selector_patch, &state) && state >= 0;
   if (is_loaded && !patch_sample_is_old(selector_patch)) return;
   const PatchPoints points = patch_get_points(selector_patch);
+  const int frames = patch_get_frames(selector_patch);
   int error = 0;
   run_long(dialog, [&](const Handler& meanwhile) {
     error = patch_sample_load(selector_patch, file, meanwhile);
   });
-  if (error == 0) return;
+  if (error == 0) {
+    // An edited file may have another length. What was played whole is whole after Cancel, too.
+    const bool was_whole = saved.points == PatchPoints{0, frames - 1, 0, frames - 1};
+    if (is_loaded && file == saved.file && was_whole)
+      saved.points = patch_get_points(selector_patch);
+    return;
+  }
   patch_set_points(selector_patch, points);  // The old sample stays as it was.
   std::fprintf(stderr, "cb_load: Failed to load sample %s for patch %d (%s)\n", file.c_str(),
                selector_patch, patch_strerror(error));
@@ -50,14 +57,12 @@ void cb_load() {
 
 void revert() {
   if (saved.file == patch_get_sample_name(selector_patch)) {
-    // An edited file may have another length. What went to its end still does, and when the loop is
-    // cut off, all that is played is looped.
+    // An edited file may be shorter. When the loop is cut off, all that is played is looped.
     const int last = patch_get_frames(selector_patch) - 1;
-    auto [start, stop, loop_start, loop_stop] = saved.points;
-    if (stop == saved.last || stop > last) stop = last;
-    if (loop_stop == saved.last || loop_stop > last) loop_stop = last;
-    if (loop_start > last) loop_start = start;
-    patch_set_points(selector_patch, {start, stop, loop_start, loop_stop});
+    PatchPoints points = saved.points;
+    points.sample_stop = std::min(points.sample_stop, last);
+    if (points.loop_start > last) points.loop_start = points.sample_start;
+    patch_set_points(selector_patch, points);
   } else if (saved.file.empty()) {
     patch_sample_unload(selector_patch);
   } else {
@@ -91,7 +96,7 @@ void build() {
 
 int sample_selector_run(int patch, GtkWidget* parent) {
   selector_patch = patch;
-  saved = {patch_get_sample_name(patch), patch_get_points(patch), patch_get_frames(patch) - 1};
+  saved = {patch_get_sample_name(patch), patch_get_points(patch)};
   const bool is_new = !dialog;
   if (is_new) build();
   start_choosing(dialog, is_new ? saved.file : chosen_file());

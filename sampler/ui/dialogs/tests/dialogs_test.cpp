@@ -298,8 +298,9 @@ TEST_F(Dialogs, AnEditedFileIsLoadedAgain) {
   EXPECT_THAT(Points(patch_), ElementsAre(100, 849, 200, 800));
   edit_load_and_cancel(150);
   EXPECT_THAT(Points(patch_), ElementsAre(100, 149, 100, 149));
+  InGtk([this] { patch_set_points(patch_, {0, 149, 0, 149}); });
   edit_load_and_cancel(3000);
-  EXPECT_THAT(Points(patch_), ElementsAre(100, 2999, 100, 2999));
+  EXPECT_THAT(Points(patch_), ElementsAre(0, 2999, 0, 2999));
 }
 
 TEST_F(Dialogs, WindowsGoOnWhileASampleLoads) {
