@@ -138,17 +138,17 @@ void LoopLibrary::ReceiveEvent(Event& ev, EventProducer*) {
       debug("CORE: Received SaveLoopEvent (%d)\n", index);
       if (!map->IsValid(index))
         std::puts("GetMap: Invalid loop index!");
-      else if (map->slots[index].loop)
-        AddToSaveQueue(map->slots[index].loop->serial);
+      else if (const uint64_t loop = map->slots[index].GetSerial())
+        AddToSaveQueue(loop, true);
       break;
     }
     case T_EV_SaveNewScene:
       debug("CORE: Received SaveNewSceneEvent\n");
-      SaveScene(*map, "");
+      SaveScene(*map, true);
       break;
     case T_EV_SaveCurrentScene:
       debug("CORE: Received SaveCurrentSceneEvent\n");
-      SaveScene(*map, curscene_.filename);
+      SaveScene(*map, false);
       break;
     case T_EV_SetAutoLoopSaving:
       autosave_ = static_cast<SetAutoLoopSavingEvent&>(ev).save;
@@ -175,25 +175,28 @@ void LoopLibrary::ReceiveEvent(Event& ev, EventProducer*) {
   }
 }
 
-void LoopLibrary::SaveScene(TriggerMap& map, const std::string& filename) {
+void LoopLibrary::SaveScene(TriggerMap& map, bool is_new) {
   std::erase_if(missing_, [&](const LoadRequest& loop) {
-    return map.IsValid(loop.index) && map.slots[loop.index].loop;
+    return map.IsValid(loop.index) && map.slots[loop.index].IsTaken();
   });
-  Scene scene = DescribeScene(map, filename);
+  Scene scene = DescribeScene(map, is_new ? "" : curscene_.filename);
+  scene.is_new = is_new;
   if (map.savestatus == SAVE_DONE && scene.IsSaved() && scene.GetText() == curscenetext_)
     return map.trouble.clear();
   for (const LoopSlot& slot : map.slots) {
-    if (slot.loop) AddToSaveQueue(slot.loop->serial);
+    if (slot.IsTaken()) AddToSaveQueue(slot.GetSerial());
   }
-  savequeue_.push_back({0, std::move(scene)});
+  savequeue_.push_back({.scene = std::move(scene)});
   ++progress_.numsave;
 }
 
-void LoopLibrary::AddToSaveQueue(uint64_t loop) {
-  for (const SaveRequest& request : savequeue_) {
-    if (request.loop == loop) return;
+void LoopLibrary::AddToSaveQueue(uint64_t loop, bool is_wanted) {
+  for (SaveRequest& request : savequeue_) {
+    if (request.loop != loop) continue;
+    request.is_wanted |= is_wanted;
+    return;
   }
-  savequeue_.push_back({loop, {}});
+  savequeue_.push_back({.loop = loop, .is_wanted = is_wanted});
   ++progress_.numsave;
 }
 
@@ -218,7 +221,12 @@ LoopLibrary::Scene LoopLibrary::DescribeScene(const TriggerMap& map,
   for (int i = 0; map.IsValid(i); ++i) {
     const LoopSlot& slot = map.slots[i];
     const Loop* const loop = slot.loop.get();
-    if (!loop) continue;
+    if (!slot.IsTaken()) continue;
+    if (!loop) {  // it comes when its recording has ended, and is no other change then
+      scene.loops.push_back({{i, "", app_.loopmgr->GetNewLoopVolume()}, slot.GetSerial()});
+      ++scene.lastupdate;
+      continue;
+    }
     const std::string hash = loop->savestatus == SAVE_DONE ? GetHashText(loop->savehash) : "";
     // While it is recorded, its beats aren't counted yet.
     const LoopData data = slot.recorder ? LoopData() : GetData(*loop);
@@ -277,10 +285,12 @@ void LoopLibrary::SaveStep() {
     StartSaving();
 }
 
-// Those that a scene still waits for are saved first.
+// Those that somebody wants, or a scene still waits for, are saved first.
 void LoopLibrary::LetGoOfErased(TriggerMap& map) {
   std::erase_if(map.erased, [&](std::unique_ptr<Loop>& loop) {
+    if (is_wanted_ && writer_ && writer_->serial == loop->serial) return false;
     for (const SaveRequest& request : savequeue_) {
+      if (request.is_wanted && request.loop == loop->serial) return false;
       for (const Scene::Entry& entry : request.scene.loops) {
         if (entry.serial == loop->serial && entry.hash.empty()) return false;
       }
@@ -313,13 +323,16 @@ std::string LoopLibrary::TakeSaveRequest() {
     // A scene has the loops that were to be saved before it.
     if (request->loop == 0 && request != savequeue_.begin()) continue;
     if (index >= 0 && map->slots[index].IsRecorded()) continue;
+    const Loop* const loop = map->GetLoop(request->loop);
+    if (loop && !loop->is_still) continue;
     SaveRequest taken = std::move(*request);
     savequeue_.erase(request);
     progress_.waits = false;
     if (taken.loop == 0) {
       scene_ = std::move(taken.scene);
-    } else if (const Loop* const loop = map->GetLoop(taken.loop)) {
+    } else if (loop) {
       writer_.emplace(app_, disk_, *loop, GetData(*loop));
+      is_wanted_ = taken.is_wanted;
       if (loop->savestatus == SAVE_DONE)
         return SavedName{loopbase_, GetHashText(loop->savehash), loop->name}.GetFilename();
     } else {
@@ -354,7 +367,7 @@ void LoopLibrary::SaveLoopStep() {
                             (GetData(*loop).pulselen > 0) == (writer_->data.pulselen > 0);
     // Its new sound is saved before any scene that waits.
     if (loop && !is_current)
-      savequeue_.push_front({writer_->serial, {}});
+      savequeue_.push_front({.loop = writer_->serial, .is_wanted = is_wanted_ && !is_saved});
     else
       ++progress_.cursave;
     for (SaveRequest& request : savequeue_) {
@@ -390,7 +403,7 @@ void LoopLibrary::StartScene() {
     }
     std::printf("DISK: WARNING: Loop %d not saved yet but scene about to be saved!\n",
                 *loop.loopid);
-    // One that was erased while it was recorded is gone.
+    // One that was erased before it had any sound is gone.
     if (app_.loopmgr->LockLoops()->GetLoop(loop.serial)) scene_->is_short = true;
   }
   const std::string text = scene_->GetText();
@@ -436,6 +449,11 @@ void LoopLibrary::SaveSceneStep() {
     if (map->lastupdate == scene_->lastupdate && scene_->IsSaved()) {
       map->savestatus = SAVE_DONE;
       map->savehash = scene_->hash;
+    }
+    // Whoever has saved the same song again, while a recording went on, means this file.
+    for (SaveRequest& request : savequeue_) {
+      if (request.scene.is_new) break;
+      if (request.scene.song == scene_->song) request.scene.filename = file->filename;
     }
     if (song_ == scene_->song) {
       curscene_ = *file;

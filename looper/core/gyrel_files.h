@@ -97,6 +97,7 @@ class LoopLibrary : public EventListener {
     std::vector<Entry> loops;  ///< those that aren't saved yet have no hash
     uint64_t lastupdate = 0;   ///< the map's
     int song = 0;              ///< see song_
+    bool is_new = false;       ///< it gets a file of its own
     // Once it is written.
     bool is_short = false;  ///< a loop that is there couldn't be saved
     Digest hash{};
@@ -107,7 +108,8 @@ class LoopLibrary : public EventListener {
   };
   struct SaveRequest {
     uint64_t loop = 0;  ///< its serial; 0 for the scene
-    Scene scene;
+    Scene scene = {};
+    bool is_wanted = false;  ///< somebody has asked for that loop: it is saved though it is erased
   };
   struct LoadRequest {
     std::string filename;  ///< without extension
@@ -124,9 +126,9 @@ class LoopLibrary : public EventListener {
   void Order(std::function<void()> order);
 
   // With LoopManager's lock held.
-  void AddToSaveQueue(uint64_t loop);
+  void AddToSaveQueue(uint64_t loop, bool is_wanted = false);
   void QueueUnsaved(const TriggerMap& map);
-  void SaveScene(TriggerMap& map, const std::string& filename);
+  void SaveScene(TriggerMap& map, bool is_new);
   Scene DescribeScene(const TriggerMap& map, const std::string& filename) const;
 
   // The block manager's thread.
@@ -169,6 +171,7 @@ class LoopLibrary : public EventListener {
 
   // The block manager's thread.
   std::optional<LoopWriter> writer_;
+  bool is_wanted_ = false;  ///< the loop that it writes
   std::optional<Scene> scene_;
   std::optional<LoopReader> reader_;
   DiskThread disk_;  ///< ends before what it works on

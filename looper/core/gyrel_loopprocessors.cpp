@@ -108,6 +108,7 @@ void LoopProcessor::AnnounceEnd(bool keeprecord) {
 
 RecordProcessor::RecordProcessor(Gyrel& app, Pulse* sync)
     : LoopProcessor(app, sync),
+      loop(Loop::NewSerial()),
       owned_(std::make_unique<BlockChain>(*app.pre_audioblock, app.iset->IsSelectedStereo(),
                                           app.cfg->loop_peaksavgs_chunksize)),
       chain_(owned_.get()) {
@@ -129,7 +130,10 @@ RecordProcessor::~RecordProcessor() {
 }
 
 void RecordProcessor::process(bool pre, nframes_t len, AudioBuffers&) {
-  if (pre) return;
+  if (pre) {
+    if (!running_) EndNow();
+    return;
+  }
   const uint64_t now = app_.rp->samplecnt;
   if (running_) {  // it has ended, and counts on for whoever plays next
     StartNext(pos_, beat_);
@@ -281,13 +285,17 @@ bool OverdubProcessor::CallOff() { return !has_begun_.exchange(true); }
 // A jump leaves two hard edges in what is written: behind the frame that it comes from, and before
 // the one that it goes to. A fade of the input there would be written over the last round's fade,
 // and after many rounds only the edges would be left of it. So the frames that are skipped, from
-// which the next round fades out, are moved to meet both.
+// which the next round fades out, are moved to meet both. An overdub that is taken out leaves the
+// first one.
+void OverdubProcessor::process(bool pre, nframes_t len, AudioBuffers& ab) {
+  PlayProcessor::process(pre, len, ab);
+  if (!pre || input_.IsSilent()) return;
+  skipped_ = std::min(loop_.blocks->GetTotalLen() - pos_, kFadeFrames);
+  Shift(i_, skipped_, changed_, {});
+}
+
 void OverdubProcessor::Continue(nframes_t pos, int32_t beat) {
   if (!running_ && has_begun_.exchange(true)) ending_ = true;  // called off: it only plays
-  if (running_ && !input_.IsSilent()) {
-    skipped_ = std::min(loop_.blocks->GetTotalLen() - pos_, kFadeFrames);
-    Shift(i_, skipped_, changed_, {});
-  }
   PlayProcessor::Continue(pos, beat);
 }
 

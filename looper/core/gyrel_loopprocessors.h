@@ -102,6 +102,9 @@ class RecordProcessor : public LoopProcessor {
   RecordProcessor(Gyrel& app, Pulse* sync);
   ~RecordProcessor() override;
 
+  const uint64_t loop;  ///< the new loop's serial
+
+  /// What is taken out before its end leaves a loop that ends here.
   void process(bool pre, nframes_t len, AudioBuffers& ab) override;
   /// With a pulse, the loop gets at least one beat.
   void End() override;
@@ -175,6 +178,8 @@ class OverdubProcessor : public PlayProcessor {
   /// caller has called Loop::Change.
   OverdubProcessor(Gyrel& app, Loop& loop, float playvol, const UserVariable* feedback);
 
+  /// When the sound breaks off, so does what is written, without an edge.
+  void process(bool pre, nframes_t len, AudioBuffers& ab) override;
   void End() override;
   bool CallOff() override;
 

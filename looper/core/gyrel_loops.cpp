@@ -16,14 +16,25 @@
 
 namespace {
 
-std::atomic<uint64_t> last_serial = 0;
+std::atomic<uint64_t> last_serial = 0, last_number = 0;
 
 }  // namespace
 
-Loop::Loop(Gyrel& app, std::unique_ptr<BlockChain> its_blocks, float its_vol)
-    : serial(++last_serial), blocks(std::move(its_blocks)), vol(its_vol), app_(app) {}
+Loop::Loop(Gyrel& app, std::unique_ptr<BlockChain> its_blocks, float its_vol, uint64_t its_serial)
+    : serial(its_serial),
+      number(++last_number),
+      blocks(std::move(its_blocks)),
+      vol(its_vol),
+      app_(app) {}
 
 Loop::~Loop() { app_.bmg->RefDeleted(*blocks); }
+
+uint64_t Loop::NewSerial() { return ++last_serial; }
+
+uint64_t LoopSlot::GetSerial() const {
+  if (loop) return loop->serial;
+  return recorder ? recorder->loop : 0;
+}
 
 Pulse* LoopSlot::GetPulse() const {
   if (loop) return loop->pulse;
@@ -38,8 +49,7 @@ int TriggerMap::ScanForHash(const std::array<uint8_t, 16>& hash) const {
 }
 
 int TriggerMap::FindLoop(uint64_t serial) const {
-  const auto slot = std::ranges::find_if(
-      slots, [&](const LoopSlot& s) { return s.loop && s.loop->serial == serial; });
+  const auto slot = std::ranges::find(slots, serial, &LoopSlot::GetSerial);
   return slot == slots.end() ? -1 : static_cast<int>(slot - slots.begin());
 }
 
@@ -227,7 +237,7 @@ void LoopManager::Deactivate(int index) {
     slot.status = T_LS_Off;
     return;
   }
-  if (!slot.loop) KeepRecording(index);
+  if (!slot.loop) SetMap(index, MakeLoop(*slot.recorder));
   slot.processor->End();
 }
 
@@ -240,11 +250,10 @@ void LoopManager::EndRecordings() {
   }
 }
 
-void LoopManager::KeepRecording(int index) {
-  RecordProcessor& recorder = *map_.slots[index].recorder;
-  auto loop = std::make_unique<Loop>(app_, recorder.TakeChain(), GetNewLoopVolume());
+std::unique_ptr<Loop> LoopManager::MakeLoop(RecordProcessor& recorder) const {
+  auto loop = std::make_unique<Loop>(app_, recorder.TakeChain(), GetNewLoopVolume(), recorder.loop);
   loop->pulse = recorder.GetPulse();
-  SetMap(index, std::move(loop));
+  return loop;
 }
 
 void LoopManager::EndOverdub(int index) {
@@ -257,7 +266,7 @@ void LoopManager::EndOverdub(int index) {
 void LoopManager::EndRecord(int index, bool keeprecord) {
   if (!keeprecord) return DeleteLoop(index);
   LoopSlot& slot = map_.slots[index];
-  if (!slot.loop) KeepRecording(index);  // it has ended by itself
+  if (!slot.loop) SetMap(index, MakeLoop(*slot.recorder));  // it has ended by itself
   const Loop& loop = *slot.loop;
   if (loop.pulse) {
     std::printf("reclen: %u, synclen: %u\n", loop.blocks->GetTotalLen(), loop.pulse->GetLength());
@@ -281,16 +290,25 @@ void LoopManager::TakeOut(const LoopSlot& slot) {
 void LoopManager::DeleteLoop(int index) {
   if (!map_.slots[index].IsTaken()) return;
   LoopSlot slot = std::exchange(map_.slots[index], {});
+  const bool was_there = slot.loop != nullptr;
+  if (!was_there) slot.loop = MakeLoop(*slot.recorder);  // a save may wait for it
   TakeOut(slot);
-  if (!slot.loop) return;
-  if (slot.IsRecorded()) {  // it isn't whole
+  Loop* const loop = slot.loop.get();
+  if (const Pulse* const pulse = std::exchange(loop->pulse, nullptr)) {
+    loop->pulselen = pulse->GetLength();
+    if (slot.recorder)
+      loop->nbeats = pulse->QuantizeLength(loop->blocks->GetTotalLen()) / loop->pulselen;
+  }
+  if (loop->blocks->GetTotalLen() == 0) {
     app_.queue->Dispose(std::move(slot.loop));
   } else {
-    if (const Pulse* const pulse = std::exchange(slot.loop->pulse, nullptr))
-      slot.loop->pulselen = pulse->GetLength();
+    if (slot.IsRecorded()) {
+      loop->is_still = false;
+      app_.queue->Post([loop] { loop->is_still = true; });
+    }
     map_.erased.push_back(std::move(slot.loop));
   }
-  SetMap(index, nullptr);
+  if (was_there) SetMap(index, nullptr);
 }
 
 void LoopManager::MoveLoop(int src, int tgt) {
@@ -388,7 +406,7 @@ void LoopManager::SelectPulse(int pulseindex, bool fromloop) {
   if (pulseindex >= 0 && !is_tempo) {
     if (!fromloop) return SetCurrentPulse(-1);
     const LoopSlot& slot = *std::ranges::max_element(
-        map_.slots, {}, [](const LoopSlot& other) { return other.loop ? other.loop->serial : 0; });
+        map_.slots, {}, [](const LoopSlot& other) { return other.loop ? other.loop->number : 0; });
     if (!slot.loop || slot.recorder) return;  // a recorder keeps to its pulse
     Loop* const loop = slot.loop.get();
     nframes_t len = loop->blocks->GetTotalLen();

@@ -39,12 +39,16 @@ struct Saveable {
 
 class Loop : public Disposable, public Saveable {
  public:
-  Loop(Gyrel& app, std::unique_ptr<BlockChain> blocks, float vol);
+  Loop(Gyrel& app, std::unique_ptr<BlockChain> blocks, float vol, uint64_t serial = NewSerial());
   /// Waits until the block manager has let go of the chain.
   ~Loop() override;
 
-  /// Names this loop for good: slots are reused, and addresses too.
+  static uint64_t NewSerial();
+  /// Names this loop for good, from its recording on: slots are reused, and addresses too.
   const uint64_t serial;
+  /// The highest one is that of the newest loop: recordings may end in another order than they
+  /// began.
+  const uint64_t number;
   const std::unique_ptr<BlockChain> blocks;
 
   // Guarded by LoopManager's lock.
@@ -64,6 +68,9 @@ class Loop : public Disposable, public Saveable {
     const float next = nextvol;
     return next < 0 ? float{vol} : next;
   }
+
+  /// False for a moment when it is erased while it is recorded: what worked on it isn't out yet.
+  std::atomic<bool> is_still = true;
 
   /// From its recorder; later changed with LoopManager's lock held.
   Relaxed<int32_t> nbeats = 0;
@@ -99,6 +106,8 @@ struct LoopSlot {
 
   /// A first recording has a processor and no loop yet.
   bool IsTaken() const { return loop || processor; }
+  /// That of its loop, also of one that is still to come; 0 when the slot is free.
+  uint64_t GetSerial() const;
   /// That of its loop, also while it is recorded; null for none.
   Pulse* GetPulse() const;
   /// The loop's sound changes.
@@ -108,7 +117,7 @@ struct LoopSlot {
 /// All slots. As a Saveable it is the scene that they make.
 struct TriggerMap : Saveable {
   std::vector<LoopSlot> slots;
-  std::vector<std::unique_ptr<Loop>> erased;  ///< whole ones, until the library lets go of them
+  std::vector<std::unique_ptr<Loop>> erased;  ///< until the library lets go of them
   uint64_t lastupdate = 0;                    ///< raised when a loop comes, goes or moves
 
   bool IsValid(int index) const { return index >= 0 && index < static_cast<int>(slots.size()); }
@@ -208,8 +217,8 @@ class LoopManager : public EventListener, public EventProducer {
   void Activate(int index, const Activation& how);
   void Deactivate(int index);
   void DeleteLoop(int index);
-  /// Makes a loop of the slot's first recording, which may still go on.
-  void KeepRecording(int index);
+  /// Makes a loop of a first recording, which may still go on.
+  std::unique_ptr<Loop> MakeLoop(RecordProcessor& recorder) const;
   /// The slot's recorder or overdub has ended.
   void EndRecord(int index, bool keeprecord);
   void EndOverdub(int index);

@@ -37,8 +37,8 @@ class DiskThread {
 /// library then has what it had before.
 class LoopWriter {
  public:
-  /// The loop is in a slot, and nobody records on it. `disk` has no other task meanwhile, and no
-  /// step is made while it is busy.
+  /// Nobody records on the loop. `disk` has no other task meanwhile, and no step is made while it
+  /// is busy.
   LoopWriter(Gyrel& app, DiskThread& disk, const Loop& loop, const LoopData& data);
 
   enum class State {

@@ -19,8 +19,8 @@ class Processor : public Disposable, public EventProducer {
  public:
   explicit Processor(Gyrel& app) : app_(app) {}
 
-  /// Adds its sound to ab.out. With `pre` it is about to be taken out: it adds the `len` frames,
-  /// kFadeFrames at most, that would have come next, without live input, and changes nothing.
+  /// Adds its sound to ab.out. With `pre` that breaks off here: it adds the `len` frames,
+  /// kFadeFrames at most, that would have come next, without live input, and doesn't move on.
   virtual void process(bool pre, nframes_t len, AudioBuffers& ab) = 0;
 
  protected:

@@ -718,19 +718,71 @@ TEST_F(FilesTest, ALoopThatChangesMeanwhileIsSavedAsItIsThen) {
   EXPECT_EQ(session_->GetLoop(4)->name, "new");
 }
 
+/// The one that somebody wanted to be saved is whole.
 TEST_F(FilesTest, AnErasedLoopLeavesNoStump) {
   session_->AddLoop(4, Noise(500'000, true));
   session_->AddLoop(5, Noise(100, true));
   Pause writing(*session_->rig.app.bmg, [&] { return !Files().empty(); });
-  session_->Send(&SaveLoopEvent::index, 4);
-  session_->Send(&SaveLoopEvent::index, 5);
+  session_->Send(&SetAutoLoopSavingEvent::save, char{1});
   writing.Wait();
-  session_->Send(&EraseLoopEvent::index, 4);
+  session_->Send(&SaveLoopEvent::index, 5);
+  for (const int slot : {4, 5}) session_->Send(&EraseLoopEvent::index, slot);
   session_->rig.Run(2);
   writing.End();
   session_->WaitForFiles();
   EXPECT_EQ(Files().size(), 2);
-  EXPECT_TRUE(session_->IsSaved(5));
+  session_->library->LoadLoop(session_->loops.files.at(0).filename);
+  session_->WaitForFiles();
+  EXPECT_EQ(session_->GetLoop(0)->blocks->GetTotalLen(), 100);
+}
+
+/// Somebody has saved the loop before.
+TEST_F(FilesTest, AnErasedOverdubIsNotSaved) {
+  session_->AddLoop(4, Noise(5000, true));
+  EXPECT_TRUE(session_->Save(4));
+  session_->Send(&SetAutoLoopSavingEvent::save, char{1});
+  session_->Trigger(4, true);
+  session_->rig.Run(10);
+  EXPECT_TRUE(house::WaitFor([&] { return session_->library->GetProgress().waits; }));
+  session_->Send(&EraseLoopEvent::index, 4);
+  session_->rig.Run(2);
+  session_->WaitForFiles();
+  EXPECT_EQ(Files().size(), 2);
+}
+
+/// Whatever saves it was asked for before.
+TEST_F(FilesTest, ARecordingIsSavedWhenItHasEnded) {
+  for (const int slot : {3, 4}) {
+    session_->Trigger(slot, true);
+    session_->rig.Run(10);
+    if (slot == 3)
+      session_->Send(&SaveLoopEvent::index, slot);
+    else
+      session_->Send<SaveNewSceneEvent>();
+    session_->Trigger(slot, false);
+    session_->rig.RunUntil([&] { return session_->GetStatus(slot) == T_LS_Off; });
+    session_->WaitForFiles();
+    EXPECT_TRUE(session_->IsSaved(slot));
+  }
+  EXPECT_THAT(GetSlots(session_->scenes.files.at(0).filename), ElementsAre(3, 4));
+}
+
+/// Each time with one loop more, in one long take.
+TEST_F(FilesTest, ASongThatIsSavedTwiceInARecordingIsOneScene) {
+  session_->AddLoop(0, Noise(500, true));
+  const std::string first = SaveNewScene();
+  session_->Trigger(9, true);
+  session_->rig.Run(10);
+  session_->AddLoop(1, Noise(500, true));
+  session_->Send<SaveNewSceneEvent>();
+  session_->AddLoop(2, Noise(500, true));
+  session_->Send<SaveCurrentSceneEvent>();
+  session_->Trigger(9, false);
+  session_->rig.RunUntil([&] { return session_->GetStatus(9) == T_LS_Off; });
+  session_->WaitForFiles();
+  ASSERT_EQ(session_->scenes.files.size(), 2);
+  EXPECT_THAT(GetSlots(first), ElementsAre(0));
+  EXPECT_THAT(GetSlots(session_->scenes.files.back().filename), ElementsAre(0, 1, 2, 9));
 }
 
 /// The key for the next song comes while the last one is still being saved.
@@ -738,6 +790,8 @@ TEST_F(FilesTest, ASceneIsSavedWholeThoughItsLoopsAreErased) {
   const Sound sound = Noise(30'000, true);
   session_->AddLoop(2, sound, 4410)->nbeats = 6;
   session_->AddLoop(3, Noise(500, false));
+  for (const int slot : {3, 4}) session_->Trigger(slot, true);  // both go on until the end
+  session_->rig.Run(2);
   Pause writing(*session_->rig.app.bmg, [&] { return !Files().empty(); });
   session_->Send<SaveNewSceneEvent>();
   writing.Wait();
@@ -745,12 +799,12 @@ TEST_F(FilesTest, ASceneIsSavedWholeThoughItsLoopsAreErased) {
   session_->rig.Run(2);
   writing.End();
   session_->WaitForFiles();
-  EXPECT_EQ(Files().size(), 5);
+  EXPECT_EQ(Files().size(), 7);
   EXPECT_TRUE(house::WaitFor([&] { return session_->manager->LockLoops()->erased.empty(); }));
   ASSERT_EQ(session_->scenes.files.size(), 1);
   session_->library->LoadScene(session_->scenes.files[0].filename);
   session_->WaitForFiles();
-  ASSERT_TRUE(session_->GetLoop(2) && session_->GetLoop(3));
+  ASSERT_TRUE(session_->GetLoop(2) && session_->GetLoop(3) && session_->GetLoop(4));
   EXPECT_EQ(Session::GetSound(*session_->GetLoop(2)), sound);
   EXPECT_EQ(session_->GetLoop(2)->nbeats, 6);
   EXPECT_EQ(session_->GetLoop(2)->pulse->GetLength(), 4410);

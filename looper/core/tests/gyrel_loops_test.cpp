@@ -261,6 +261,43 @@ TEST_F(LoopManagerTest, OverdubThatIsCalledOffLeavesNoEdge) {
     ASSERT_LT(std::abs(rig.left[i] - rig.left[i - 1]), 0.01f) << i;
 }
 
+/// A scene may still wait for the loop.
+TEST_F(LoopManagerTest, OverdubThatIsErasedLeavesNoEdge) {
+  Record(0, 40);
+  Trigger(0, 1, true);
+  Run(23);
+  EraseLoopEvent erase;
+  erase.index = 0;
+  Send(erase);
+  Run();
+  ASSERT_EQ(mgr.LockLoops()->erased.size(), 1);
+  BlockChain& chain = *mgr.LockLoops()->erased[0]->blocks;
+  std::vector<float> sound(chain.GetTotalLen());
+  AudioBlockIterator(chain, 0).CopyFragment(sound.data(), nullptr, sound.size());
+  for (size_t i = 1; i < sound.size(); ++i)
+    ASSERT_LT(std::abs(sound[i] - sound[i - 1]), 0.02f) << i;
+}
+
+/// It waits for its downbeat, and a scene for it.
+TEST_F(LoopManagerTest, RecordingThatIsErasedHasItsBeats) {
+  TapPulseEvent tap;
+  tap.newlen = 1;
+  Send(tap);
+  Run(50);
+  Send(tap);
+  Run(10);
+  Trigger(0);
+  Run(80);
+  Trigger(0, 0);
+  EraseLoopEvent erase;
+  erase.index = 0;
+  Send(erase);
+  Run();
+  ASSERT_EQ(mgr.LockLoops()->erased.size(), 1);
+  EXPECT_EQ(mgr.LockLoops()->erased[0]->pulselen, 50 * kPeriod);
+  EXPECT_EQ(mgr.LockLoops()->erased[0]->nbeats, 2);
+}
+
 TEST_F(LoopManagerTest, MovedLoopPlaysOnWithoutABreak) {
   Record(4);
   Record(2);
