@@ -180,12 +180,13 @@ void LoopLibrary::SaveScene(TriggerMap& map, bool is_new) {
     return map.IsValid(loop.index) && map.slots[loop.index].IsTaken();
   });
   Scene scene = DescribeScene(map, is_new ? "" : curscene_.filename);
-  scene.is_new = is_new;
   if (map.savestatus == SAVE_DONE && scene.IsSaved() && scene.GetText() == curscenetext_)
     return map.trouble.clear();
+  if (is_new) scene.song = ++song_;
   for (const LoopSlot& slot : map.slots) {
     if (slot.IsTaken()) AddToSaveQueue(slot.GetSerial());
   }
+  map.savestatus = NO_SAVE;  // until it is written: whoever undoes a change meanwhile saves again
   savequeue_.push_back({.scene = std::move(scene)});
   ++progress_.numsave;
 }
@@ -222,15 +223,14 @@ LoopLibrary::Scene LoopLibrary::DescribeScene(const TriggerMap& map,
     const LoopSlot& slot = map.slots[i];
     const Loop* const loop = slot.loop.get();
     if (!slot.IsTaken()) continue;
-    if (!loop) {  // it comes when its recording has ended, and is no other change then
-      scene.loops.push_back({{i, "", app_.loopmgr->GetNewLoopVolume()}, slot.GetSerial()});
-      ++scene.lastupdate;
-      continue;
-    }
-    const std::string hash = loop->savestatus == SAVE_DONE ? GetHashText(loop->savehash) : "";
+    const std::string hash =
+        loop && loop->savestatus == SAVE_DONE ? GetHashText(loop->savehash) : "";
     // While it is recorded, its beats aren't counted yet.
     const LoopData data = slot.recorder ? LoopData() : GetData(*loop);
-    scene.loops.push_back({{i, hash, loop->GetVolume(), data}, loop->serial, loop->saved});
+    const float volume = loop ? loop->GetVolume() : -1;  // it gets one when it comes
+    scene.loops.push_back(
+        {{i, hash, volume, data}, slot.GetSerial(), loop ? loop->saved : LoopData()});
+    if (!loop) ++scene.lastupdate;  // that it comes is no other change
   }
   const auto add = [&](const LoadRequest& request) {
     const auto file = SplitFilename(loopbase_, request.filename);
@@ -375,6 +375,7 @@ void LoopLibrary::SaveLoopStep() {
         if (!is_saved || entry.serial != writer_->serial) continue;
         entry.hash = GetHashText(writer_->GetHash());
         entry.saved = writer_->GetSaved();
+        if (entry.volume < 0 && loop) entry.volume = loop->GetVolume();
       }
     }
     if (loop) {
@@ -452,7 +453,6 @@ void LoopLibrary::SaveSceneStep() {
     }
     // Whoever has saved the same song again, while a recording went on, means this file.
     for (SaveRequest& request : savequeue_) {
-      if (request.scene.is_new) break;
       if (request.scene.song == scene_->song) request.scene.filename = file->filename;
     }
     if (song_ == scene_->song) {

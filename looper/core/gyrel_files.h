@@ -97,7 +97,6 @@ class LoopLibrary : public EventListener {
     std::vector<Entry> loops;  ///< those that aren't saved yet have no hash
     uint64_t lastupdate = 0;   ///< the map's
     int song = 0;              ///< see song_
-    bool is_new = false;       ///< it gets a file of its own
     // Once it is written.
     bool is_short = false;  ///< a loop that is there couldn't be saved
     Digest hash{};
@@ -171,7 +170,7 @@ class LoopLibrary : public EventListener {
 
   // The block manager's thread.
   std::optional<LoopWriter> writer_;
-  bool is_wanted_ = false;  ///< the loop that it writes
+  bool is_wanted_ = false;  ///< see SaveRequest: the loop that it writes
   std::optional<Scene> scene_;
   std::optional<LoopReader> reader_;
   DiskThread disk_;  ///< ends before what it works on

@@ -785,6 +785,20 @@ TEST_F(FilesTest, ASongThatIsSavedTwiceInARecordingIsOneScene) {
   EXPECT_THAT(GetSlots(session_->scenes.files.back().filename), ElementsAre(0, 1, 2, 9));
 }
 
+/// Though the scene is then what it was before both saves.
+TEST_F(FilesTest, ABadTakeIsLeftOutOfTheNextSave) {
+  session_->AddLoop(0, Noise(500, true));
+  const std::string scene = SaveNewScene();
+  session_->Trigger(9, true);
+  session_->rig.Run(10);
+  session_->Send<SaveCurrentSceneEvent>();
+  session_->Send(&EraseLoopEvent::index, 9);
+  session_->Send<SaveCurrentSceneEvent>();
+  session_->rig.Run(2);
+  session_->WaitForFiles();
+  EXPECT_THAT(GetSlots(scene), ElementsAre(0));
+}
+
 /// The key for the next song comes while the last one is still being saved.
 TEST_F(FilesTest, ASceneIsSavedWholeThoughItsLoopsAreErased) {
   const Sound sound = Noise(30'000, true);
