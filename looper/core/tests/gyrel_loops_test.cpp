@@ -67,6 +67,19 @@ class LoopManagerTest : public testing::Test, EventListener {
     Trigger(index, 0);
     Run(2);
   }
+  void Erase(int index) {
+    EraseLoopEvent ev;
+    ev.index = index;
+    Send(ev);
+  }
+  /// A beat has 50 periods from now on.
+  void TapTempo() {
+    TapPulseEvent tap;
+    tap.newlen = 1;
+    Send(tap);
+    Run(50);
+    Send(tap);
+  }
   std::unique_ptr<Loop> MakeLoop() {
     auto chain = std::make_unique<BlockChain>(*app.pre_audioblock, false, 0);
     const std::vector<float> sound(1000, 0.1f);
@@ -162,11 +175,7 @@ TEST_F(LoopManagerTest, LastWordCountsWhileARecordingEnds) {
     std::vector<int> engage;
     LoopStatus then;
   } kCases[] = {{{0}, T_LS_Off}, {{-1}, T_LS_Playing}, {{-1, 0}, T_LS_Off}, {{0, 1}, T_LS_Playing}};
-  TapPulseEvent tap;
-  tap.newlen = 1;
-  Send(tap);
-  Run(50);
-  Send(tap);
+  TapTempo();
   for (int i = 0; i < 4; ++i) {
     Run(10);
     Trigger(i);
@@ -189,11 +198,7 @@ TEST_F(LoopManagerTest, LastWordCountsWhileARecordingEnds) {
 
 /// The loop plays already, while its recorder still needs some sound for the seam.
 TEST_F(LoopManagerTest, KeyIsPressedAgainWhileTheLoopComesRound) {
-  TapPulseEvent tap;
-  tap.newlen = 1;
-  Send(tap);
-  Run(50);
-  Send(tap);
+  TapTempo();
   const struct {
     bool overdub;
     int engage;
@@ -222,11 +227,7 @@ TEST_F(LoopManagerTest, KeyIsPressedAgainWhileTheLoopComesRound) {
 
 /// Its recorder still follows the old pulse, which may go at any time.
 TEST_F(LoopManagerTest, LoopGetsNoOtherPulseWhileItComesRound) {
-  TapPulseEvent tap;
-  tap.newlen = 1;
-  Send(tap);
-  Run(50);
-  Send(tap);
+  TapTempo();
   Run(10);
   Trigger(0);
   Run(30);
@@ -266,9 +267,7 @@ TEST_F(LoopManagerTest, OverdubThatIsErasedLeavesNoEdge) {
   Record(0, 40);
   Trigger(0, 1, true);
   Run(23);
-  EraseLoopEvent erase;
-  erase.index = 0;
-  Send(erase);
+  Erase(0);
   Run();
   ASSERT_EQ(mgr.LockLoops()->erased.size(), 1);
   BlockChain& chain = *mgr.LockLoops()->erased[0]->blocks;
@@ -280,18 +279,12 @@ TEST_F(LoopManagerTest, OverdubThatIsErasedLeavesNoEdge) {
 
 /// It waits for its downbeat, and a scene for it.
 TEST_F(LoopManagerTest, RecordingThatIsErasedHasItsBeats) {
-  TapPulseEvent tap;
-  tap.newlen = 1;
-  Send(tap);
-  Run(50);
-  Send(tap);
+  TapTempo();
   Run(10);
   Trigger(0);
   Run(80);
   Trigger(0, 0);
-  EraseLoopEvent erase;
-  erase.index = 0;
-  Send(erase);
+  Erase(0);
   Run();
   ASSERT_EQ(mgr.LockLoops()->erased.size(), 1);
   EXPECT_EQ(mgr.LockLoops()->erased[0]->pulselen, 50 * kPeriod);
@@ -339,11 +332,6 @@ TEST_F(LoopManagerTest, MovedLoopPlaysOnWithoutABreak) {
 }
 
 TEST_F(LoopManagerTest, ErasesInEveryState) {
-  const auto erase = [&](int index) {
-    EraseLoopEvent ev;
-    ev.index = index;
-    Send(ev);
-  };
   Record(1);
   Record(2);
   Trigger(2);
@@ -354,7 +342,7 @@ TEST_F(LoopManagerTest, ErasesInEveryState) {
   Trigger(5);
   Run(3);
   Trigger(5);  // and its end is still on its way
-  for (int i = 1; i <= 5; ++i) erase(i);
+  for (int i = 1; i <= 5; ++i) Erase(i);
   Trigger(6);
   Trigger(6);  // there is nothing to keep
   Run(3);
@@ -369,9 +357,7 @@ TEST_F(LoopManagerTest, ErasesInEveryState) {
 TEST_F(LoopManagerTest, PulseTakesItsLoopsWithIt) {
   Record(1, 40);
   Record(2);  // didn't work out, so the tempo is that of the one before
-  EraseLoopEvent erase;
-  erase.index = 2;
-  Send(erase);
+  Erase(2);
   TapPulseEvent tap;  // once is no tempo
   tap.pulse = 3;
   tap.newlen = 1;
@@ -488,11 +474,7 @@ TEST_F(LoopManagerTest, LoadedLoopsKeepTheirTemposForThemselves) {
     }
     EXPECT_EQ(GetPulses().size(), 10);
     EXPECT_EQ(mgr.curpulse, -1);
-    for (int i = 0; i < 14; ++i) {
-      EraseLoopEvent erase;
-      erase.index = i;
-      Send(erase);
-    }
+    for (int i = 0; i < 14; ++i) Erase(i);
   }
   EXPECT_EQ(mgr.PlaceLoop(MakeLoop(), 30 * kPeriod, 0, {0, 0}), 0);
   select.pulse = 4;
