@@ -227,10 +227,10 @@ LoopLibrary::Scene LoopLibrary::DescribeScene(const TriggerMap& map,
         loop && loop->savestatus == SAVE_DONE ? GetHashText(loop->savehash) : "";
     // While it is recorded, its beats aren't counted yet.
     const LoopData data = slot.recorder ? LoopData() : GetData(*loop);
-    const float volume = loop ? loop->GetVolume() : -1;  // it gets one when it comes
+    const float volume = loop ? loop->GetVolume() : -1;
     scene.loops.push_back(
         {{i, hash, volume, data}, slot.GetSerial(), loop ? loop->saved : LoopData()});
-    if (!loop) ++scene.lastupdate;  // that it comes is no other change
+    if (!loop) ++scene.lastupdate;  // as the map's is when the loop comes
   }
   const auto add = [&](const LoadRequest& request) {
     const auto file = SplitFilename(loopbase_, request.filename);

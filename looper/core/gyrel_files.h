@@ -93,10 +93,11 @@ class LoopLibrary : public EventListener {
       LoopData saved = {};  ///< the loop's
     };
 
-    std::string filename;      ///< to overwrite, without extension; empty for a new one
-    std::vector<Entry> loops;  ///< those that aren't saved yet have no hash
-    uint64_t lastupdate = 0;   ///< the map's
-    int song = 0;              ///< see song_
+    std::string filename;  ///< to overwrite, without extension; empty for a new one
+    /// Those that aren't saved yet have no hash, and a volume below 0 while they have no loop.
+    std::vector<Entry> loops;
+    uint64_t lastupdate = 0;  ///< the map's
+    int song = 0;             ///< see song_
     // Once it is written.
     bool is_short = false;  ///< a loop that is there couldn't be saved
     Digest hash{};

@@ -750,7 +750,7 @@ TEST_F(FilesTest, AnErasedOverdubIsNotSaved) {
   EXPECT_EQ(Files().size(), 2);
 }
 
-/// Whatever saves it was asked for before.
+/// Both commands may come before it has.
 TEST_F(FilesTest, ARecordingIsSavedWhenItHasEnded) {
   for (const int slot : {3, 4}) {
     session_->Trigger(slot, true);
